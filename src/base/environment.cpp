@@ -1,0 +1,62 @@
+#include "base/environment.h"
+
+#include <cstdlib>
+
+#ifdef _WIN32
+#include <windows.h>
+
+#include <shellapi.h>
+#endif
+
+#include "base/text.h"
+
+namespace base {
+
+#ifdef _WIN32
+
+std::optional<std::string> environment_variable(const std::string& name) {
+    const auto wide_name = text_to_path(name);
+    const DWORD room = GetEnvironmentVariableW(wide_name.c_str(), nullptr, 0);
+    if (room == 0) return std::nullopt;
+    std::wstring value(room, L'\0');
+    value.resize(GetEnvironmentVariableW(wide_name.c_str(), value.data(), room));
+    return path_to_text(value);
+}
+
+void set_environment_variable(const std::string& name, const std::optional<std::string>& value) {
+    SetEnvironmentVariableW(text_to_path(name).c_str(), value ? text_to_path(*value).c_str() : nullptr);
+}
+
+// What `main` is given has lost every letter outside the system's code page.
+std::vector<std::string> program_arguments(int, char**) {
+    int count = 0;
+    wchar_t** wide = CommandLineToArgvW(GetCommandLineW(), &count);
+    std::vector<std::string> arguments;
+    for (int i = 1; i < count; ++i) arguments.push_back(path_to_text(wide[i]));
+    LocalFree(wide);
+    return arguments;
+}
+
+#else
+
+std::optional<std::string> environment_variable(const std::string& name) {
+    const char* value = std::getenv(name.c_str());
+    if (!value) return std::nullopt;
+    return value;
+}
+
+void set_environment_variable(const std::string& name, const std::optional<std::string>& value) {
+    if (value) {
+        setenv(name.c_str(), value->c_str(), 1);
+    } else {
+        unsetenv(name.c_str());
+    }
+}
+
+std::vector<std::string> program_arguments(int argc, char** argv) {
+    return {argv + (argc > 0), argv + argc};
+}
+
+#endif
+
+} // namespace base

@@ -1,0 +1,25 @@
+// What the process was started with, as UTF-8 on every system.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace base {
+
+#ifdef _WIN32
+inline constexpr bool on_windows = true;
+#else
+inline constexpr bool on_windows = false;
+#endif
+
+/// Nothing when the variable is not set; a variable set to nothing gives "".
+std::optional<std::string> environment_variable(const std::string& name);
+
+/// Nothing removes the variable. Not while other threads read the environment.
+void set_environment_variable(const std::string& name, const std::optional<std::string>& value);
+
+/// The arguments of `main` after the program's name.
+std::vector<std::string> program_arguments(int argc, char** argv);
+
+} // namespace base

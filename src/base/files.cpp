@@ -1,0 +1,137 @@
+#include "base/files.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#ifdef _WIN32
+#include <windows.h>
+#endif
+
+#include "base/bytes.h"
+#include "base/text.h"
+
+namespace base {
+namespace {
+
+Error last_c_library_error() {
+    return {std::generic_category().message(errno)};
+}
+
+Result<void> result_of(const std::error_code& code) {
+    if (code) return Error{code.message()};
+    return {};
+}
+
+template <class Bytes> Result<Bytes> read_all(const std::filesystem::path& path) {
+    const auto file = open_file(path, "rb");
+    TRY(file);
+    std::error_code unknown;
+    const u64 expected = std::filesystem::file_size(path, unknown);
+
+    // One byte more than expected, so that the first read already meets the end.
+    Bytes bytes;
+    size_t filled = 0;
+    for (size_t room = unknown ? 4096 : expected + 1; filled == bytes.size(); room *= 2) {
+        try {
+            bytes.resize(room);
+        } catch (const std::exception&) {
+            return Error{"out of memory"};
+        }
+        filled += std::fread(bytes.data() + filled, 1, room - filled, file->get());
+    }
+    if (std::ferror(file->get())) return last_c_library_error();
+    bytes.resize(filled);
+    return bytes;
+}
+
+} // namespace
+
+Result<File> open_file(const std::filesystem::path& path, std::string_view mode) {
+#ifdef _WIN32
+    File file(_wfopen(path.c_str(), (std::wstring(mode.begin(), mode.end()) + L'N').c_str()));
+#else
+    File file(std::fopen(path.c_str(), (std::string(mode) + 'e').c_str()));
+#endif
+    if (!file) return last_c_library_error();
+    return file;
+}
+
+bool seek_file(std::FILE* file, u64 offset) {
+#ifdef _WIN32
+    return _fseeki64(file, static_cast<i64>(offset), SEEK_SET) == 0;
+#else
+    return fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0;
+#endif
+}
+
+Result<std::vector<u8>> read_file(const std::filesystem::path& path) {
+    return read_all<std::vector<u8>>(path);
+}
+
+Result<std::string> read_text_file(const std::filesystem::path& path) {
+    return read_all<std::string>(path);
+}
+
+Result<void> write_file(const std::filesystem::path& path, std::span<const u8> bytes) {
+    auto file = open_file(path, "wb");
+    TRY(file);
+    if (!bytes.empty() && std::fwrite(bytes.data(), 1, bytes.size(), file->get()) != bytes.size())
+        return last_c_library_error();
+    if (std::fclose(file->release()) != 0) return last_c_library_error();
+    return {};
+}
+
+Result<void> write_file(const std::filesystem::path& path, std::string_view text) {
+    return write_file(path, bytes_of(text));
+}
+
+Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to) {
+    std::error_code code;
+    std::filesystem::rename(from, to, code);
+    return result_of(code);
+}
+
+Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes) {
+    const auto fresh = std::filesystem::path(path) += ".new";
+    auto result = write_file(fresh, bytes);
+    if (result) result = rename_file(fresh, path);
+    std::error_code ignored;
+    if (!result && is_file(fresh)) std::filesystem::remove(fresh, ignored);
+    return result;
+}
+
+Result<void> create_folders(const std::filesystem::path& path) {
+    std::error_code code;
+    if (!path.empty()) std::filesystem::create_directories(path, code);
+    return result_of(code);
+}
+
+bool is_file(const std::filesystem::path& path) {
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(path, ignored);
+}
+
+bool is_folder(const std::filesystem::path& path) {
+    std::error_code ignored;
+    return std::filesystem::is_directory(path, ignored);
+}
+
+Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path) {
+    std::vector<std::filesystem::path> entries;
+    std::error_code code;
+    for (std::filesystem::directory_iterator at(path, code), end; !code && at != end; at.increment(code))
+        entries.push_back(at->path());
+    TRY(result_of(code));
+    std::ranges::sort(entries, {}, path_to_text);
+    return entries;
+}
+
+Error last_system_error() {
+#ifdef _WIN32
+    return {std::string(trim(std::system_category().message(static_cast<int>(GetLastError()))))};
+#else
+    return last_c_library_error();
+#endif
+}
+
+} // namespace base

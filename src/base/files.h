@@ -1,0 +1,55 @@
+// Whole files, read and written without exceptions. An error is the system's own reason, such as "No such
+// file or directory": the caller's sentence names the file.
+#pragma once
+
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace base {
+
+struct FileCloser {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, FileCloser>;
+
+/// `std::fopen` for any path; child processes do not inherit the file.
+Result<File> open_file(const std::filesystem::path& path, std::string_view mode);
+
+/// `std::fseek` from the start, beyond 2 GiB too.
+bool seek_file(std::FILE* file, u64 offset);
+
+Result<std::vector<u8>> read_file(const std::filesystem::path& path);
+
+/// The bytes as they are: no check of the encoding, no change of line breaks.
+Result<std::string> read_text_file(const std::filesystem::path& path);
+
+/// Succeeds only when every byte was handed to the system.
+Result<void> write_file(const std::filesystem::path& path, std::span<const u8> bytes);
+Result<void> write_file(const std::filesystem::path& path, std::string_view text);
+
+/// Moves `from` over `to`, which may exist.
+Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to);
+
+/// Writes "<path>.new" and moves it over `path`: a failure or crash leaves the old file whole.
+Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes);
+
+/// With all missing parents; a folder that exists is fine.
+Result<void> create_folders(const std::filesystem::path& path);
+
+/// These follow links; what cannot be looked at is neither.
+bool is_file(const std::filesystem::path& path);
+bool is_folder(const std::filesystem::path& path);
+
+/// The paths directly in a folder, in byte order of their names.
+Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path);
+
+/// The reason for the last failed call into the operating system on this thread.
+Error last_system_error();
+
+} // namespace base

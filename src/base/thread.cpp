@@ -1,0 +1,63 @@
+#include "base/thread.h"
+
+#include <atomic>
+#include <system_error>
+
+#include <pthread.h>
+
+namespace base {
+namespace {
+
+const std::thread::id main_thread = std::this_thread::get_id();
+
+// A view of a string on the thread's own stack: thread-locals with destructors are unreliable on Windows.
+thread_local std::string_view own_name;
+
+void print_failure(std::string_view description) {
+    fmt::print(stderr, "thread '{}' failed: {}\n", thread_name(), description);
+}
+
+std::atomic<void (*)(std::string_view)> failure_handler = print_failure;
+
+void name_for_debuggers(const std::string& name) {
+    constexpr size_t longest_name = 15;
+    pthread_setname_np(pthread_self(), name.substr(0, longest_name).c_str());
+}
+
+} // namespace
+
+Result<std::jthread> start_thread(std::string name, std::function<void(std::stop_token)> body) {
+    try {
+        return std::jthread([name = std::move(name), body = std::move(body)](const std::stop_token& stop) {
+            own_name = name;
+            name_for_debuggers(name);
+            run_guarded([&] { body(stop); });
+            own_name = {};
+        });
+    } catch (const std::system_error& error) {
+        return Error{error.code().message()};
+    }
+}
+
+std::string_view thread_name() {
+    if (!own_name.empty()) return own_name;
+    return std::this_thread::get_id() == main_thread ? "main" : "<unnamed>";
+}
+
+bool run_guarded(const std::function<void()>& job) {
+    try {
+        job();
+        return true;
+    } catch (const std::exception& error) {
+        failure_handler.load()(error.what());
+    } catch (...) {
+        failure_handler.load()("an unknown exception");
+    }
+    return false;
+}
+
+void set_failure_handler(void (*handler)(std::string_view)) {
+    failure_handler = handler;
+}
+
+} // namespace base

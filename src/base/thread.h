@@ -1,0 +1,27 @@
+// Named threads. Their owner holds the `std::jthread`, whose end asks the thread to stop and joins it.
+#pragma once
+
+#include <functional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "base/result.h"
+
+namespace base {
+
+/// Fails with the system's reason when no thread can be had. An exception that leaves `body` ends only that
+/// thread, and is told to the failure handler.
+Result<std::jthread> start_thread(std::string name, std::function<void(std::stop_token)> body);
+
+/// The name given to `start_thread`; else "main" or "<unnamed>".
+std::string_view thread_name();
+
+/// Calls `job`; an exception that leaves it goes to the failure handler, and the answer is false.
+bool run_guarded(const std::function<void()>& job);
+
+/// Who hears, on the failing thread, of an exception at a thread's or job's edge. At first: standard error.
+void set_failure_handler(void (*handler)(std::string_view description));
+
+} // namespace base
