@@ -1,0 +1,40 @@
+// Where the console's cameras and microphone get what they see and hear. The front end installs a source of
+// each kind in the `System`; the services call them on the emulation thread, and they never wait for a
+// device.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/types.h"
+
+struct CameraFrame {
+    /// RGB8, rows from the top, without padding.
+    std::vector<u8> pixels;
+    u32 width = 0, height = 0;
+    /// Cover the camera's picture and crop what is left over, rather than fit inside it on white.
+    bool fill = false;
+};
+
+class CameraSource {
+public:
+    virtual ~CameraSource() = default;
+
+    /// Whether the title captures on either port.
+    virtual void set_active(bool active) = 0;
+
+    /// Null while there is no picture yet.
+    virtual std::shared_ptr<const CameraFrame> latest_frame() = 0;
+};
+
+class MicrophoneSource {
+public:
+    virtual ~MicrophoneSource() = default;
+
+    /// Whether the title samples.
+    virtual void set_active(bool active) = 0;
+
+    /// Fills all of `samples` with mono sound from -1 to 1, and with silence where it has none.
+    virtual void read(f64 rate_hz, std::span<f32> samples) = 0;
+};

@@ -1,0 +1,24 @@
+// A machine state held as separate buffers rather than as one file, for a peer that compares and sends the
+// memory regions in its own way. The hooks take and give these.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "base/types.h"
+
+/// FCRAM, VRAM, DSP RAM and AXI WRAM, in that order.
+inline constexpr size_t state_region_count = 4;
+
+/// Buffers of an earlier capture, handed back to be filled again instead of allocating new ones.
+using RegionBuffers = std::array<std::vector<u8>, state_region_count>;
+
+struct RawPartsState {
+    /// The start of an uncompressed state file: magic, version and the title's program id.
+    std::vector<u8> header;
+    /// Everything but the memory regions, as an LZ4 block after its uncompressed size.
+    std::vector<u8> body;
+    /// Uncompressed, and shared so that the hooks can keep them after the state is gone.
+    std::array<std::shared_ptr<const std::vector<u8>>, state_region_count> regions;
+};
