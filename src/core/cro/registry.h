@@ -1,0 +1,4 @@
+// The relocatable modules that are loaded.
+#pragma once
+
+struct CroRegistry {};

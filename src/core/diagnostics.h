@@ -1,0 +1,4 @@
+// The trail, fault counts and the profile.
+#pragma once
+
+struct Diagnostics {};

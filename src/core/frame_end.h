@@ -1,0 +1,4 @@
+// What happens at the end of a frame.
+#pragma once
+
+struct FramePacing {};

@@ -1,0 +1,4 @@
+// Skipping guest time in idle loops.
+#pragma once
+
+struct IdleWatch {};

@@ -1,0 +1,4 @@
+// Objects, handles and threads.
+#pragma once
+
+struct Kernel {};

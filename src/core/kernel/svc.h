@@ -1,0 +1,4 @@
+// The system-call dispatcher.
+#pragma once
+
+struct SvcState {};

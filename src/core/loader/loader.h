@@ -1,0 +1,4 @@
+// The loaded title and its add-on content.
+#pragma once
+
+struct LoadedTitle {};

@@ -1,0 +1,4 @@
+// The clocks and counters of the run loop.
+#pragma once
+
+struct RunClocks {};

@@ -1,0 +1,4 @@
+// The screens as pictures for the front end.
+#pragma once
+
+struct ShownScreens {};

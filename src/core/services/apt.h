@@ -1,0 +1,4 @@
+// The applet service.
+#pragma once
+
+struct AptState {};

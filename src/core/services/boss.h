@@ -1,0 +1,4 @@
+// The background download service.
+#pragma once
+
+struct BossState {};

@@ -1,0 +1,4 @@
+// The passing-by message service.
+#pragma once
+
+struct CecdState {};

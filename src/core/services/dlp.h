@@ -1,0 +1,4 @@
+// The Download Play host's state. Its service is not built yet.
+#pragma once
+
+struct DlpState {};

@@ -1,0 +1,4 @@
+// The sound processor's service.
+#pragma once
+
+struct DspState {};

@@ -1,0 +1,4 @@
+// The file-system service.
+#pragma once
+
+struct FsService {};

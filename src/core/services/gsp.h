@@ -1,0 +1,4 @@
+// The GPU service.
+#pragma once
+
+struct GspState {};

@@ -1,0 +1,4 @@
+// The input service.
+#pragma once
+
+struct HidState {};

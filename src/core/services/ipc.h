@@ -1,0 +1,4 @@
+// Command buffers and their routing.
+#pragma once
+
+struct IpcState {};

@@ -1,0 +1,4 @@
+// The C-stick service.
+#pragma once
+
+struct IrRstState {};

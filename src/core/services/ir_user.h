@@ -1,0 +1,4 @@
+// The infrared port with the extra pad.
+#pragma once
+
+struct IrUserState {};

@@ -1,0 +1,4 @@
+// The module loader's service.
+#pragma once
+
+struct LdrRoState {};

@@ -1,0 +1,4 @@
+// The microphone's state. Its service is not built yet.
+#pragma once
+
+struct MicState {};

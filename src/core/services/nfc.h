@@ -1,0 +1,4 @@
+// The tag reader's service.
+#pragma once
+
+struct NfcState {};

@@ -1,0 +1,4 @@
+// The service manager.
+#pragma once
+
+struct SrvState {};

@@ -1,0 +1,4 @@
+// Local wireless play's state. Its service is not built yet.
+#pragma once
+
+struct UdsState {};

@@ -1,0 +1,4 @@
+// The colour converter's state. Its service is not built yet.
+#pragma once
+
+struct Y2rParams {};

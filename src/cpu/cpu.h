@@ -1,0 +1,4 @@
+// The processor's registers.
+#pragma once
+
+struct Cpu {};

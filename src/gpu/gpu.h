@@ -1,0 +1,4 @@
+// The console's GPU.
+#pragma once
+
+struct Gpu {};

@@ -1,0 +1,4 @@
+// Guest memory.
+#pragma once
+
+struct Memory {};
