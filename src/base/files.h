@@ -45,6 +45,8 @@ Result<void> create_folders(const std::filesystem::path& path);
 /// These follow links; what cannot be looked at is neither.
 bool is_file(const std::filesystem::path& path);
 bool is_folder(const std::filesystem::path& path);
+/// A file, a folder or anything else.
+bool path_exists(const std::filesystem::path& path);
 
 /// The paths directly in a folder, in byte order of their names.
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path);

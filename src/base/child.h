@@ -1,0 +1,30 @@
+// The system's side of `run_process`: one running child with everything it started.
+#pragma once
+
+#include <chrono>
+#include <memory>
+
+#include "base/process.h"
+
+namespace base {
+
+class Child {
+public:
+    static Result<Child> start(const Command& command);
+
+    Child(Child&&) noexcept;
+    ~Child();
+
+    /// True when the child has ended within `patience`.
+    bool wait(std::chrono::milliseconds patience);
+    /// Ends whatever still runs, and collects the exit status and both streams.
+    FinishedProcess finish();
+
+private:
+    struct Handles;
+    explicit Child(std::unique_ptr<Handles> opened);
+
+    std::unique_ptr<Handles> handles;
+};
+
+} // namespace base

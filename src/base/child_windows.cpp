@@ -1,0 +1,156 @@
+#ifdef _WIN32
+
+#include <windows.h>
+
+#include <array>
+
+#include "base/child.h"
+#include "base/files.h"
+#include "base/text.h"
+
+namespace base {
+namespace {
+
+struct HandleCloser {
+    void operator()(HANDLE handle) const { CloseHandle(handle); }
+};
+using Handle = std::unique_ptr<void, HandleCloser>;
+
+Handle open_inheritable(const wchar_t* name, DWORD disposition, DWORD flags) {
+    SECURITY_ATTRIBUTES inheritable{sizeof inheritable, nullptr, TRUE};
+    HANDLE file = CreateFileW(name, GENERIC_READ | GENERIC_WRITE,
+                              FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, &inheritable,
+                              disposition, flags, nullptr);
+    return Handle(file == INVALID_HANDLE_VALUE ? nullptr : file);
+}
+
+/// A file that goes with its last handle. Unlike a pipe it never fills up, so nobody has to drain it.
+Handle open_stream() {
+    wchar_t folder[MAX_PATH + 1];
+    wchar_t name[MAX_PATH + 1];
+    if (!GetTempPathW(MAX_PATH + 1, folder) || !GetTempFileNameW(folder, L"out", 0, name)) return nullptr;
+    return open_inheritable(name, CREATE_ALWAYS, FILE_ATTRIBUTE_TEMPORARY | FILE_FLAG_DELETE_ON_CLOSE);
+}
+
+std::string read_stream(const Handle& stream) {
+    SetFilePointer(stream.get(), 0, nullptr, FILE_BEGIN);
+    std::string text;
+    char buffer[16384];
+    for (DWORD got = 0; ReadFile(stream.get(), buffer, sizeof buffer, &got, nullptr) && got > 0;)
+        text.append(buffer, got);
+    return text;
+}
+
+/// Closing the job's handle, which the system does however this program ends, ends all its processes.
+Handle create_job() {
+    Handle job(CreateJobObjectW(nullptr, nullptr));
+    JOBOBJECT_EXTENDED_LIMIT_INFORMATION limits{};
+    limits.BasicLimitInformation.LimitFlags = JOB_OBJECT_LIMIT_KILL_ON_JOB_CLOSE;
+    if (job && SetInformationJobObject(job.get(), JobObjectExtendedLimitInformation, &limits, sizeof limits))
+        return job;
+    return nullptr;
+}
+
+/// A child splits its command line itself; this is the inverse of the C runtime's rule, by which
+/// backslashes are special only before a quote.
+std::wstring quoted(const std::wstring& word) {
+    if (!word.empty() && word.find_first_of(L" \t\n\v\"") == std::wstring::npos) return word;
+    std::wstring text = L"\"";
+    size_t backslashes = 0;
+    for (const wchar_t c : word) {
+        if (c == L'"') text.append(backslashes + 1, L'\\');
+        backslashes = c == L'\\' ? backslashes + 1 : 0;
+        text += c;
+    }
+    text.append(backslashes, L'\\');
+    return text + L'"';
+}
+
+std::wstring command_line(const Command& command) {
+    std::wstring line = L'"' + std::filesystem::path(command.program).make_preferred().native() + L'"';
+    for (const std::string& arg : command.args) line += L' ' + quoted(text_to_path(arg).native());
+    return line;
+}
+
+/// Hands a child its own three streams only, not those of children that other threads are starting.
+class StartupInfo {
+public:
+    explicit StartupInfo(std::array<HANDLE, 3> streams) : inherited(streams) {
+        SIZE_T size = 0;
+        InitializeProcThreadAttributeList(nullptr, 1, 0, &size);
+        attributes.resize(size);
+        info.lpAttributeList = reinterpret_cast<LPPROC_THREAD_ATTRIBUTE_LIST>(attributes.data());
+        InitializeProcThreadAttributeList(info.lpAttributeList, 1, 0, &size);
+        UpdateProcThreadAttribute(info.lpAttributeList, 0, PROC_THREAD_ATTRIBUTE_HANDLE_LIST,
+                                  inherited.data(), sizeof inherited, nullptr, nullptr);
+        info.StartupInfo.cb = sizeof info;
+        info.StartupInfo.dwFlags = STARTF_USESTDHANDLES;
+        info.StartupInfo.hStdInput = streams[0];
+        info.StartupInfo.hStdOutput = streams[1];
+        info.StartupInfo.hStdError = streams[2];
+    }
+    StartupInfo(const StartupInfo&) = delete;
+    ~StartupInfo() { DeleteProcThreadAttributeList(info.lpAttributeList); }
+
+    STARTUPINFOW* get() { return &info.StartupInfo; }
+
+private:
+    std::array<HANDLE, 3> inherited;
+    std::vector<u8> attributes;
+    STARTUPINFOEXW info{};
+};
+
+} // namespace
+
+struct Child::Handles {
+    Handle input = open_inheritable(L"NUL", OPEN_EXISTING, 0);
+    Handle output = open_stream();
+    Handle errors = open_stream();
+    Handle job = create_job();
+    Handle process;
+};
+
+Child::Child(std::unique_ptr<Handles> opened) : handles(std::move(opened)) {}
+Child::Child(Child&&) noexcept = default;
+Child::~Child() = default;
+
+Result<Child> Child::start(const Command& command) {
+    auto handles = std::make_unique<Handles>();
+    if (!handles->input || !handles->output || !handles->errors || !handles->job) return last_system_error();
+
+    // It starts suspended, so that it is in the job before it can start anything itself.
+    DWORD flags = CREATE_SUSPENDED | CREATE_NO_WINDOW | EXTENDED_STARTUPINFO_PRESENT;
+    if (command.low_priority) flags |= BELOW_NORMAL_PRIORITY_CLASS;
+    StartupInfo startup({handles->input.get(), handles->output.get(), handles->errors.get()});
+    std::wstring line = command_line(command);
+    const wchar_t* folder = command.working_dir.empty() ? nullptr : command.working_dir.c_str();
+    PROCESS_INFORMATION started{};
+    if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, TRUE, flags, nullptr, folder, startup.get(),
+                        &started))
+        return last_system_error();
+
+    handles->process.reset(started.hProcess);
+    const Handle thread(started.hThread);
+    AssignProcessToJobObject(handles->job.get(), started.hProcess);
+    ResumeThread(thread.get());
+    return Child(std::move(handles));
+}
+
+bool Child::wait(std::chrono::milliseconds patience) {
+    return WaitForSingleObject(handles->process.get(), static_cast<DWORD>(patience.count())) != WAIT_TIMEOUT;
+}
+
+FinishedProcess Child::finish() {
+    HANDLE process = handles->process.get();
+    TerminateJobObject(handles->job.get(), 1);
+    if (!wait({})) TerminateProcess(process, 1); // in case the job did not take it
+    WaitForSingleObject(process, INFINITE);
+
+    DWORD code = 0;
+    GetExitCodeProcess(process, &code);
+    return {.code = code, .output = read_stream(handles->output), .errors = read_stream(handles->errors)};
+}
+
+} // namespace base
+
+#endif

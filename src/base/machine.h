@@ -1,0 +1,13 @@
+// What the computer has to give, for work that sizes itself by it.
+#pragma once
+
+#include <optional>
+
+#include "base/types.h"
+
+namespace base {
+
+/// Bytes of physical memory that could be had now without swapping; nothing when the system does not say.
+std::optional<u64> available_memory();
+
+} // namespace base

@@ -1,0 +1,48 @@
+#include "base/process.h"
+
+#include <fmt/format.h>
+
+#include "base/child.h"
+
+namespace base {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto poll_interval = 50ms;
+
+/// Gives the reason when the child is not to be waited for any longer.
+std::optional<Ending> wait_or_give_up(Child& child, const Command& command) {
+    const auto started = std::chrono::steady_clock::now();
+    while (!child.wait(poll_interval)) {
+        if (command.keep_running && !command.keep_running()) return Ending::Stopped;
+        if (command.time_limit && std::chrono::steady_clock::now() - started >= *command.time_limit)
+            return Ending::TimedOut;
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+Result<FinishedProcess> run_process(const Command& command) {
+    Result<Child> child = Child::start(command);
+    if (!child) return child.error();
+
+    const std::optional<Ending> given_up = wait_or_give_up(*child, command);
+    FinishedProcess finished = child->finish();
+    if (given_up) finished.ending = *given_up;
+    return finished;
+}
+
+std::string describe_ending(const FinishedProcess& process) {
+    switch (process.ending) {
+    case Ending::Signalled: return fmt::format("signal: {}", process.code);
+    case Ending::TimedOut: return "it took too long";
+    case Ending::Stopped: return "stopped";
+    case Ending::Exited: break;
+    }
+    if (process.code >> 31) return fmt::format("exit code: {:#x}", process.code);
+    return fmt::format("exit code: {}", process.code);
+}
+
+} // namespace base
