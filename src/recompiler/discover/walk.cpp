@@ -1,0 +1,206 @@
+#include "recompiler/discover/walk.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace recompiler::discovery {
+namespace {
+
+/// While large functions are cut up, a branch over more bytes than this leaves the function.
+constexpr u32 longest_inner_branch = 0x4000;
+/// The cases read from a jump table that no comparison bounds.
+constexpr u32 default_table_cases = 256;
+
+class Walk {
+public:
+    Walk(State& run, Start from) : state(run), module(run.module), start(from) {
+        const auto known = state.stop_sets.find(start.address);
+        if (known != state.stop_sets.end()) stops = known->second;
+    }
+
+    TraceResult run() {
+        pending.push_back(start.address);
+        while (!pending.empty()) {
+            const u32 address = pending.back();
+            pending.pop_back();
+            block_starts.push_back(address);
+            follow(address);
+        }
+        for (const u32 address : visited) state.clear(address, Mark::Visited);
+        return result();
+    }
+
+private:
+    Start here(u32 address) const { return {address, start.thumb}; }
+
+    void follow(u32 address) {
+        while (enter(address)) {
+            const ControlClass control = classify_at(module, here(address));
+            if (control.kind == ControlKind::Undefined) return;
+            state.claim_instruction(here(address), control.length);
+            instructions.push_back(address);
+            if (!act(address, control)) return;
+            address += control.length;
+        }
+    }
+
+    // Whether the walk goes on into `address`.
+    bool enter(u32 address) {
+        if (!module.contains(address) || state.has(address, Mark::Visited)) return false;
+        state.set(address, Mark::Visited);
+        visited.push_back(address);
+        if (state.kind_at(address) == ByteKind::Data || stops.contains(address)) return false;
+
+        // A firm walk takes shared code in again; a tentative one only notes where it met it.
+        if (state.journal && state.is_decoded(here(address))) {
+            state.journal->collisions.push_back(address);
+            return false;
+        }
+        return true;
+    }
+
+    // Does what the instruction asks of a walk, and tells whether the next one can be reached.
+    bool act(u32 address, const ControlClass& control) {
+        const bool conditional = control.condition != condition_always;
+        const u32 next = address + control.length;
+        switch (control.kind) {
+        case ControlKind::Branch:
+            if (control.link) return call(here(control.target), next);
+            branch(address, control.target);
+            return conditional;
+        case ControlKind::BranchExchangeImmediate: return call({control.target, !start.thumb}, next);
+        case ControlKind::BranchRegister: return control.link ? resume_at(next) : conditional;
+        case ControlKind::Supervisor: return resume_at(next);
+        case ControlKind::Return:
+        case ControlKind::PcWrite: return conditional;
+        case ControlKind::AddPcTable: branch_table(next); return false;
+        case ControlKind::LoadPcTable: address_table(address, control.target); return conditional;
+        case ControlKind::LoadPcLiteral: literal(control.target, 4); return conditional;
+        case ControlKind::LiteralLoad:
+            if (module.contains(control.target) && state.kind_at(control.target) != ByteKind::Instruction)
+                literal(control.target, control.size);
+            return true;
+        case ControlKind::Plain: return true;
+        case ControlKind::Undefined: break;
+        }
+        return false;
+    }
+
+    bool resume_at(u32 next) {
+        block_starts.push_back(next);
+        return true;
+    }
+
+    bool call(Start target, u32 next) {
+        state.queue_call_target(target);
+        return resume_at(next);
+    }
+
+    void branch(u32 from, u32 target) {
+        if (!module.contains(target)) return;
+        if (is_tail_call(from, target))
+            tail_call(target);
+        else
+            pending.push_back(target);
+    }
+
+    bool is_tail_call(u32 from, u32 target) const {
+        if (!state.splitting || target == start.address) return false;
+        const u32 distance = std::max(from, target) - std::min(from, target);
+        return target < start.address || distance > longest_inner_branch ||
+               state.has(target, Mark::SplitStart);
+    }
+
+    void tail_call(u32 target) {
+        if (state.journal && !state.has(target, Mark::SplitStart))
+            state.journal->new_split_starts.push_back(target);
+        state.set(target, Mark::SplitStart);
+        if (!stops.empty()) state.stop_sets[target].insert(stops.begin(), stops.end());
+        state.queue_call_target(here(target));
+    }
+
+    void branch_table(u32 first) {
+        for (u32 address = first; module.contains(address, 4); address += 4) {
+            const ControlClass entry = classify_arm(module.word(address), address);
+            if (entry.kind != ControlKind::Branch || entry.link || entry.condition != condition_always)
+                return;
+            pending.push_back(address);
+        }
+    }
+
+    void address_table(u32 load, u32 index_register) {
+        const u32 cases = table_cases(load, index_register);
+        for (u32 k = 0, slot = load + 8; k < cases && holds_address(slot); ++k, slot += 4) {
+            const u32 value = module.word(slot);
+            if (!module.contains(value & ~1u)) return;
+            state.claim_data(slot, 4);
+            if (value % 4 == 0)
+                pending.push_back(value);
+            else
+                queue_pointer(value);
+        }
+    }
+
+    // A comparison of the index with a number, directly before the load, bounds the table.
+    u32 table_cases(u32 load, u32 index_register) const {
+        if (!module.contains(load - 4, 4)) return default_table_cases;
+        const u32 before = module.word(load - 4);
+        const bool compares_immediate = (before & 0x0FF0F000) == 0x03500000;
+        if (!compares_immediate || bits(before, 16, 4) != index_register) return default_table_cases;
+        return std::rotr(bits(before, 0, 8), static_cast<int>(2 * bits(before, 8, 4))) + 1;
+    }
+
+    void literal(u32 address, u32 size) {
+        state.claim_data(address, size);
+        if (size == 4 && holds_address(address)) queue_pointer(module.word(address));
+    }
+
+    // In a relocatable module only a relocated word can be an address; elsewhere any word may be.
+    bool holds_address(u32 slot) const {
+        if (!module.contains(slot, 4)) return false;
+        const auto& relocated = module.relocated_words;
+        return !relocated || std::binary_search(relocated->begin(), relocated->end(), slot);
+    }
+
+    void queue_pointer(u32 value) {
+        const std::optional<Start> named = start_of_pointer(value);
+        if (named && state.is_new_start(named->address)) state.queue_start(*named, StartKind::Pointer);
+    }
+
+    TraceResult result() {
+        std::sort(instructions.begin(), instructions.end());
+        std::sort(block_starts.begin(), block_starts.end());
+        std::vector<u32> reached;
+        std::set_intersection(instructions.begin(), instructions.end(), block_starts.begin(),
+                              block_starts.end(), std::back_inserter(reached));
+        instructions.shrink_to_fit();
+        return {std::move(instructions), std::move(reached)};
+    }
+
+    State& state;
+    const GuestModule& module;
+    Start start;
+    std::set<u32> stops;
+    std::vector<u32> pending;
+    std::vector<u32> visited;
+    std::vector<u32> instructions;
+    std::vector<u32> block_starts;
+};
+
+} // namespace
+
+TraceResult trace_function(State& state, Start start) {
+    return Walk(state, start).run();
+}
+
+ControlClass classify_at(const GuestModule& module, Start at) {
+    const bool has_word = module.contains(at.address, 4);
+    if (!at.thumb && has_word) return classify_arm(module.word(at.address), at.address);
+    if (at.thumb && module.contains(at.address, 2)) {
+        const u16 second = has_word ? module.halfword(at.address + 2) : 0;
+        return classify_thumb(module.halfword(at.address), has_word, second, at.address);
+    }
+    return {.kind = ControlKind::Undefined};
+}
+
+} // namespace recompiler::discovery
