@@ -1,0 +1,44 @@
+// The computer's C compiler: which one to use, and what kind it is. Every question here starts the compiler
+// and waits for it, on whatever thread asks.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/process.h"
+#include "base/result.h"
+
+namespace recompiler {
+
+struct CompilerCommand {
+    /// A bare name is looked for on the search path.
+    std::filesystem::path program;
+    /// They come before any argument of ours.
+    std::vector<std::string> args;
+
+    bool operator==(const CompilerCommand&) const = default;
+};
+
+/// The given command or else `search_compiler`'s, once it has been seen to run.
+base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>& given = {});
+
+/// What the variable CC says, untested; without it the first of gcc, clang and cc that runs.
+std::optional<CompilerCommand> search_compiler();
+
+/// A text as CC holds it: the path of something that exists, spaces and all, or else words without any
+/// quoting. Nothing for a blank one.
+std::optional<CompilerCommand> parse_compiler_command(std::string_view text);
+
+bool compiler_runs(const CompilerCommand& compiler);
+bool is_gcc(const CompilerCommand& compiler);
+
+/// For messages: nothing is quoted.
+std::string command_line_text(const CompilerCommand& compiler);
+
+/// The compiler with its own arguments and then `args`.
+base::Command compiler_invocation(const CompilerCommand& compiler, const std::vector<std::string>& args);
+
+} // namespace recompiler
