@@ -12,6 +12,23 @@ function(add_header_library name folder)
     target_include_directories(${name} SYSTEM INTERFACE ${links})
 endfunction()
 
+# build_debian_source(prefix-variable package suite options...)
+# For a library without a binary package: it is built once for all clones, into the user's cache folder.
+function(build_debian_source prefix package suite)
+    set(cache $ENV{XDG_CACHE_HOME})
+    if(NOT cache)
+        set(cache $ENV{HOME}/.cache)
+    endif()
+    string(SHA1 variant "${suite} ${ARGN}")
+    string(SUBSTRING ${variant} 0 8 variant)
+    set(folder ${cache}/morvek-build/${package}-${CMAKE_SYSTEM_NAME}-${variant})
+    execute_process(
+        COMMAND ${CMAKE_SOURCE_DIR}/tools/build_debian_source.sh ${package} ${suite} ${folder} ${ARGN}
+                -DCMAKE_TOOLCHAIN_FILE=${CMAKE_TOOLCHAIN_FILE}
+        COMMAND_ERROR_IS_FATAL ANY)
+    set(${prefix} ${folder} PARENT_SCOPE)
+endfunction()
+
 add_header_library(fmt fmt)
 add_header_library(toml toml++)
 add_header_library(doctest doctest)
@@ -22,3 +39,13 @@ add_library(zlib INTERFACE)
 target_link_libraries(zlib INTERFACE ZLIB::ZLIB)
 
 add_library(system_fonts INTERFACE)
+if(WIN32)
+    build_debian_source(freetype freetype trixie -DFT_DISABLE_ZLIB=ON -DFT_DISABLE_BZIP2=ON -DFT_DISABLE_PNG=ON
+                        -DFT_DISABLE_HARFBUZZ=ON -DFT_DISABLE_BROTLI=ON)
+    target_include_directories(system_fonts SYSTEM INTERFACE ${freetype}/include/freetype2)
+    target_link_libraries(system_fonts INTERFACE ${freetype}/lib/libfreetype.a)
+else()
+    find_package(Freetype REQUIRED)
+    find_package(Fontconfig REQUIRED)
+    target_link_libraries(system_fonts INTERFACE Freetype::Freetype Fontconfig::Fontconfig)
+endif()
