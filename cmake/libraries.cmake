@@ -1,13 +1,15 @@
 # Other people's libraries, each as one target that works for Linux and for Windows.
 find_package(Threads REQUIRED)
+find_program(Python3_EXECUTABLE python3 HINTS /usr/bin)
 find_package(Python3 REQUIRED COMPONENTS Interpreter)
 
 # The cross compiler must not see /usr/include, so header-only packages are linked into a folder by name.
 function(add_header_library name folder)
-    find_path(${name}_PARENT ${folder} PATHS /usr/include NO_CMAKE_FIND_ROOT_PATH REQUIRED)
+    find_file(${name}_HEADERS ${folder} PATHS /usr/local/include /usr/include
+              NO_DEFAULT_PATH NO_CMAKE_FIND_ROOT_PATH REQUIRED)
     set(links ${CMAKE_BINARY_DIR}/include/third_party)
     file(MAKE_DIRECTORY ${links})
-    file(CREATE_LINK ${${name}_PARENT}/${folder} ${links}/${folder} SYMBOLIC)
+    file(CREATE_LINK ${${name}_HEADERS} ${links}/${folder} SYMBOLIC)
     add_library(${name} INTERFACE)
     target_include_directories(${name} SYSTEM INTERFACE ${links})
 endfunction()
