@@ -1,0 +1,163 @@
+"""Turns ELF files into modules: an object into a .cro, an executable into its static.crs."""
+
+import struct
+from collections.abc import Mapping, Sequence
+
+from . import cro
+from .binary import get, put, require
+from .branches import link_arm_branch, link_thumb_call
+from .cro import ByName, Fixup, Import, Links
+from .elf import RELOCATABLE, UNDEFINED, Elf, Relocation, Section, Symbol
+from .program import program_from_elf
+
+_R_NONE, _R_PC24, _R_ABS32, _R_REL32, _R_THM_CALL = 0, 1, 2, 3, 10
+_R_CALL, _R_JUMP24, _R_TARGET1, _R_V4BX = 28, 29, 38, 40
+_JUMP_TO_NEXT_WORD = 0xE51FF004  # ldr pc, [pc, #-4]
+
+
+def make_cro(
+    elf_object: bytes,
+    *,
+    name: str,
+    exports: Sequence[str] | None = None,
+    indexed_exports: Sequence[str] = (),
+    imports: Mapping[str, Import] | None = None,
+    unresolved_handler: str | None = None,
+) -> bytes:
+    """Makes a module of one object file (`ld -r` joins several, and libgcc).
+
+    Unless `exports` lists them, all global symbols of default visibility are exported by name.
+    Undefined symbols are imported by name, unless `imports` gives a `ByIndex` or `ByTag` for them.
+    Imports that no module satisfies lead to the function `unresolved_handler`.
+    """
+    elf = Elf(elf_object)
+    require(elf.kind == RELOCATABLE, "a module is made from an object file")
+    linker = _Linker(elf, name, imports or {})
+    for relocation in elf.relocations():
+        linker.relocate(relocation)
+    if exports is None:
+        exports = [each.name for each in elf.symbols if each.is_public and each.section in linker.places]
+    _add_exports(linker.links, elf, linker.tag_of, exports, indexed_exports, unresolved_handler)
+    code, rodata, data, bss = linker.segments
+    return cro.write_module(linker.links, code, rodata, data, len(bss), linker.alignment)
+
+
+def make_crs(
+    executable: bytes,
+    *,
+    name: str = "static",
+    exports: Sequence[str] = (),
+    indexed_exports: Sequence[str] = (),
+    imports: Mapping[str, Import | str] | None = None,
+    unresolved_handler: str | None = None,
+    magic: bytes = b"CRO0",
+) -> bytes:
+    """Describes a linked executable to its modules.
+
+    `imports` maps the executable's pointer variables to what the loader is to store in them. The
+    loader also takes the magic "CRS0", the recompiler only "CRO0".
+    """
+    elf = Elf(executable)
+    program = program_from_elf(executable)
+    segments = [(each.address, len(each.data)) for each in (program.text, program.rodata, program.data)]
+    segments.append((program.data.end, program.bss_size))
+
+    def tag_of(symbol: Symbol) -> int:
+        found = [index for index, (start, size) in enumerate(segments) if start <= symbol.value < start + size]
+        require(found, f"{symbol.name} lies in no segment")
+        return cro.tag(found[0], symbol.value - segments[found[0]][0])
+
+    links = Links(name)
+    _add_exports(links, elf, tag_of, exports, indexed_exports, unresolved_handler)
+    for pointer, wanted in (imports or {}).items():
+        wanted = ByName(wanted) if isinstance(wanted, str) else wanted
+        links.imports.setdefault(wanted, []).append(Fixup(tag_of(elf.symbol(pointer)), cro.ABSOLUTE, 0))
+    return cro.write_static_module(links, segments, magic)
+
+
+def _add_exports(links: Links, elf: Elf, tag_of, named, indexed, unresolved_handler) -> None:
+    links.named_exports = {name: tag_of(elf.symbol(name)) for name in named}
+    links.indexed_exports = [tag_of(elf.symbol(name)) for name in indexed]
+    if unresolved_handler:
+        links.unresolved_handler = tag_of(elf.symbol(unresolved_handler))
+
+
+def _segment_of(section: Section) -> int:
+    if section.is_code:
+        return cro.CODE
+    if section.is_zeroed:
+        return cro.BSS
+    return cro.DATA if section.is_writable else cro.RODATA
+
+
+class _Linker:
+    """Lays sections into segments in the object's order and settles every branch.
+
+    The loader only writes whole words, so a branch out of the module goes through a veneer.
+    """
+
+    def __init__(self, elf: Elf, name: str, imports: Mapping[str, Import]):
+        self.links = Links(name)
+        self.imports = imports
+        self.segments = [bytearray() for _ in (cro.CODE, cro.RODATA, cro.DATA, cro.BSS)]
+        self.places: dict[int, tuple[int, int]] = {}  # segment and offset, by section
+        self.veneers: dict[Symbol, int] = {}
+        self.alignment = 16
+        for section in elf.sections:
+            if section.is_loaded and not section.is_unwind_index:
+                segment = _segment_of(section)
+                contents = section.data.ljust(section.size, b"\0")
+                self.places[section.index] = segment, self._append(segment, contents, section.alignment)
+
+    def tag_of(self, symbol: Symbol) -> int:
+        return cro.tag(*self._place_of(symbol))
+
+    def relocate(self, relocation: Relocation) -> None:
+        kind, symbol = relocation.kind, relocation.symbol
+        if relocation.section not in self.places or kind in (_R_NONE, _R_V4BX):
+            return
+        segment, start = self.places[relocation.section]
+        contents, at = self.segments[segment], start + relocation.offset
+        if kind in (_R_ABS32, _R_REL32, _R_TARGET1):
+            self._add_fixup(segment, at, kind, symbol)
+            return
+        is_branch = kind in (_R_CALL, _R_JUMP24, _R_PC24, _R_THM_CALL) and segment == cro.CODE
+        require(is_branch, f"a module cannot hold a relocation of type {kind} (for '{symbol.name}')")
+        if kind == _R_THM_CALL:
+            link_thumb_call(contents, at, self._branch_target(symbol, from_thumb=True, can_switch=True))
+        else:
+            target = self._branch_target(symbol, from_thumb=False, can_switch=kind == _R_CALL)
+            link_arm_branch(contents, at, target, is_call=kind == _R_CALL)
+
+    def _append(self, segment: int, contents: bytes, alignment: int) -> int:
+        self.alignment = max(self.alignment, alignment)
+        self.segments[segment] += bytes(-len(self.segments[segment]) % alignment) + contents
+        return len(self.segments[segment]) - len(contents)
+
+    def _place_of(self, symbol: Symbol) -> tuple[int, int]:
+        require(symbol.section in self.places, f"'{symbol.name}' lies in no section of the module")
+        segment, start = self.places[symbol.section]
+        return segment, start + symbol.value
+
+    def _add_fixup(self, segment: int, at: int, kind: int, symbol: Symbol) -> None:
+        target, addend = cro.tag(segment, at), get(self.segments[segment], at, "I")
+        put(self.segments[segment], at, "I", 0)
+        if symbol.section == UNDEFINED:
+            wanted = self.imports.get(symbol.name, ByName(symbol.name))
+            self.links.imports.setdefault(wanted, []).append(Fixup(target, kind, addend))
+        else:
+            source, offset = self._place_of(symbol)
+            self.links.internal.append((Fixup(target, kind, offset + addend & 0xFFFFFFFF), source))
+
+    def _branch_target(self, symbol: Symbol, *, from_thumb: bool, can_switch: bool) -> int:
+        """The offset in the code, with bit 0 set for Thumb."""
+        if symbol.section != UNDEFINED:
+            segment, offset = self._place_of(symbol)
+            if not symbol.is_function:
+                offset |= from_thumb  # a plain label is in the caller's state
+            if segment == cro.CODE and (can_switch or offset & 1 == from_thumb):
+                return offset
+        if symbol not in self.veneers:
+            self.veneers[symbol] = self._append(cro.CODE, struct.pack("<II", _JUMP_TO_NEXT_WORD, 0), 4)
+            self._add_fixup(cro.CODE, self.veneers[symbol] + 4, cro.ABSOLUTE, symbol)
+        return self.veneers[symbol]
