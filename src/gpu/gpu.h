@@ -1,4 +1,81 @@
-// The console's GPU.
+// The whole state of the console's GPU. The `System` holds one; everything here is touched on the emulation
+// thread only, and workers see it only while that thread waits for them.
+//
+//   command/   runs command lists: register writes, uploads, jumps
+//   vertex/    turns a draw kick into the vertices of `draw_primitives` (draw.h)
+//   shader/    runs vertex and geometry programs
+//   raster/    turns triangles into pixels
+//   transfer/  fills and copies guest memory
 #pragma once
 
-struct Gpu {};
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "gpu/lookup_tables.h"
+#include "gpu/memory_view.h"
+#include "gpu/registers.h"
+#include "gpu/renderer.h"
+#include "gpu/screens.h"
+#include "gpu/shader_unit.h"
+
+struct VertexWorkspace;
+
+/// A command list in guest memory.
+struct CommandBufferJump {
+    u32 address = 0; ///< physical
+    u32 size = 0;
+};
+
+/// Statistics only: nothing that a title can see depends on them.
+struct GpuCounters {
+    u64 command_lists = 0;
+    u64 draws = 0;
+    u64 fills = 0;
+    u64 transfers = 0; ///< texture copies and display transfers
+    u64 vertices = 0;
+};
+
+struct Gpu {
+    Gpu();
+    Gpu(Gpu&&) noexcept;
+    Gpu& operator=(Gpu&&) noexcept;
+    ~Gpu();
+
+    // What the console holds.
+    std::array<u32, io_register_count> io_registers{};
+    Registers registers{};
+    ShaderUnit vertex_unit;
+    ShaderUnit geometry_unit;
+
+    /// The value of each attribute that no buffer holds.
+    InputRecord default_attributes;
+    std::array<u32, 3> fixed_attribute_words{};
+    u32 fixed_attribute_word_index = 0;
+
+    /// Vertices that a list sends attribute by attribute: the one under way, and those that wait to be drawn.
+    InputRecord immediate_vertex{};
+    u32 immediate_attribute = 0;
+    std::vector<InputRecord> immediate_vertices;
+
+    std::optional<CommandBufferJump> pending_jump;
+    std::array<ScreenFramebuffer, 2> screens; ///< top, bottom
+    GpuCounters counters;
+    LightingLuts lighting_luts;
+    ProctexLuts proctex_luts;
+    FogLut fog_lut;
+
+    // What the computer adds.
+    std::unique_ptr<Renderer> renderer;                ///< null: everything is drawn in software
+    std::unique_ptr<VertexWorkspace> vertex_workspace; ///< never null
+    std::vector<u32> command_words;                    ///< the list being run
+    std::chrono::nanoseconds gpu_time{};               ///< spent on command lists
+
+    /// Tells this `Gpu`'s tables from those of one built earlier, whose counts of changes may be the same.
+    u64 instance_id;
+};
+
+/// Call before anything but the renderer reads or partly overwrites guest memory, so that what the renderer
+/// drew there has arrived. Does nothing without a renderer.
+void write_back_region(Gpu&, GpuMemoryView&, u32 address, u64 size);

@@ -1,0 +1,26 @@
+#include "gpu/gpu.h"
+
+#include <atomic>
+
+#include "gpu/log.h"
+#include "gpu/vertex/workspace.h"
+
+namespace {
+
+std::atomic<u64> instances = 0;
+
+} // namespace
+
+Gpu::Gpu() : vertex_workspace(std::make_unique<VertexWorkspace>()), instance_id(instances++) {
+    default_attributes.fill(default_vector);
+}
+
+Gpu::Gpu(Gpu&&) noexcept = default;
+Gpu& Gpu::operator=(Gpu&&) noexcept = default;
+Gpu::~Gpu() = default;
+
+void write_back_region(Gpu& gpu, GpuMemoryView& view, u32 address, u64 size) {
+    if (!gpu.renderer) return;
+    if (const auto written = gpu.renderer->write_back(view, {address, size}); !written)
+        gpu_log.error("the GPU could not write back a buffer, {}", written.error());
+}

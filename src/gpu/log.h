@@ -1,0 +1,9 @@
+// The log targets that several of the GPU's files write to.
+#pragma once
+
+#include "base/log/log.h"
+
+inline constexpr base::Log gpu_log{"morvek_gpu"};
+
+/// At trace level, shaders run one at a time and report the first NaN that each makes.
+inline constexpr base::Log nan_log{"morvek_gpu::shader::nan"};

@@ -1,0 +1,44 @@
+// Guest memory as the GPU sees it. A view is made for one command list, copy or screen and handed down to
+// everything that works on it, on the emulation thread.
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "gpu/address.h"
+
+struct Memory;
+
+struct GpuMemoryView {
+    Memory& memory;
+    u32 linear_heap_base;
+
+    /// Raised before every write of the GPU's own into guest memory, by the rasterizer and the renderer
+    /// alike.
+    u64 write_generation = 0;
+
+    u32 to_virtual(u32 physical) const { return to_virtual_address(physical, linear_heap_base); }
+    u32 to_physical(u32 address) const { return to_physical_address(address, linear_heap_base); }
+};
+
+/// Bytes at a virtual address.
+struct GuestRange {
+    u32 address = 0;
+    u64 size = 0;
+
+    bool operator==(const GuestRange&) const = default;
+};
+
+/// The physical address behind a virtual one that lies in VRAM or in the linear heap, mapped or not.
+std::optional<u32> backing_address(const GpuMemoryView&, u32 address);
+
+/// The host's bytes of a range that lies wholly in VRAM or wholly in FCRAM, mapped or not. Nothing is told of
+/// an access through them; to write, use `direct_view_for_write`.
+std::optional<std::span<u8>> direct_view(const GpuMemoryView&, GuestRange);
+
+/// The same, after telling the memory that these pages change, so that no cache trusts them any longer.
+std::optional<std::span<u8>> direct_view_for_write(const GpuMemoryView&, GuestRange);
+
+/// Copies from VRAM or FCRAM where the range lies in one; otherwise through the title's mappings, where
+/// unmapped bytes read as zero.
+void read_guest_bytes(const GpuMemoryView&, u32 address, std::span<u8> destination);

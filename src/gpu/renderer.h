@@ -1,0 +1,64 @@
+// The one door to a hardware renderer, which keeps copies of guest buffers (surfaces) on the computer's GPU.
+// Everything that walks those surfaces stands behind this door. Used on the emulation thread. A failure is
+// never the end of an operation: the caller logs it and goes on in software.
+#pragma once
+
+#include <optional>
+
+#include "base/result.h"
+#include "gpu/memory_view.h"
+#include "gpu/registers.h"
+#include "gpu/screen_image.h"
+
+struct DisplayTransfer;
+struct HardwareDrawInput;
+struct SurfaceBinding;
+
+/// Which picture a draw goes into while frames are interpolated.
+enum class PictureMode : u8 { normal, before_inbetween, inbetween };
+
+class Renderer {
+public:
+    virtual ~Renderer() = default;
+
+    /// Whether it runs vertex programs itself, or wants vertices that are shaded already.
+    virtual bool shades_on_gpu() const = 0;
+
+    /// Host pixels for each of the console's, along either axis.
+    virtual u32 scale() const = 0;
+
+    /// Whether the presenter takes its images as they are (`screen`), or needs their pixels (`show_screen`).
+    virtual bool shown_from_gpu() const = 0;
+
+    virtual PictureMode picture_mode() const = 0;
+
+    /// Says for each texture unit whether a surface holds its texture; where none does, guest memory is
+    /// brought up to date.
+    virtual std::array<SurfaceBinding, 3> bind_textures(GpuMemoryView&, const Registers&) = 0;
+
+    /// After a failure nothing was drawn.
+    virtual base::Result<void> draw(GpuMemoryView&, const HardwareDrawInput&) = 0;
+
+    /// Puts what is newer on the GPU into guest memory, for the surfaces that overlap the range or for all.
+    virtual base::Result<void> write_back(GpuMemoryView&, GuestRange) = 0;
+    virtual base::Result<void> write_back_all(GpuMemoryView&) = 0;
+
+    /// Settles the surfaces that a fill cuts into, before guest memory changes.
+    virtual base::Result<void> before_fill(GpuMemoryView&, GuestRange, u32 value_width) = 0;
+
+    /// Brings the surfaces in the range up to date with a fill; `filled` is what guest memory holds now.
+    virtual base::Result<void> fill(GuestRange, std::span<const u8> filled) = 0;
+
+    /// False when no surface holds the input, or input and output overlap.
+    virtual base::Result<bool> transfer(GpuMemoryView&, const DisplayTransfer&) = 0;
+
+    virtual std::optional<ScreenLocation> find_screen_surface(const FramebufferBytes&) = 0;
+
+    /// The picture as an image for the presenter, after submitting the work that draws it.
+    virtual base::Result<std::optional<RendererImage>> screen(const ScreenLocation&, bool inbetween) = 0;
+
+    /// The picture's pixels at `scale()`, or null: `show_screen` if they have arrived, `read_back_screen`
+    /// now.
+    virtual CpuPicture show_screen(const ScreenLocation&) = 0;
+    virtual CpuPicture read_back_screen(const ScreenLocation&, bool inbetween) = 0;
+};

@@ -1,0 +1,20 @@
+// Runs a shader unit over the records of a draw, on the fastest executor that fits. Any number of threads may
+// call at once for different chunks of one draw. A unit that was not prepared is decoded for the call.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "gpu/shader_unit.h"
+
+using EmittedTriangle = std::array<OutputRecord, 3>;
+using EmittedTriangles = std::vector<EmittedTriangle>;
+
+/// A program that emits in an endless loop would otherwise make 50 MB of triangles an invocation.
+inline constexpr size_t max_triangles_per_invocation = 4096;
+
+/// One record for each input; registers that the program does not write are zero.
+std::vector<OutputRecord> shade_vertices(const ShaderUnit&, std::span<const InputRecord>);
+
+/// For each input, the triangles that its invocation emits.
+std::vector<EmittedTriangles> run_geometry_shader(const ShaderUnit&, std::span<const InputRecord>);

@@ -1,0 +1,18 @@
+// The floats that travel through the GPU: one vector, and the sixteen that a shader reads or writes.
+#pragma once
+
+#include <array>
+
+#include "base/types.h"
+
+/// x, y, z, w.
+using Vec4 = std::array<f32, 4>;
+
+/// The input registers v0 to v15 of one shader invocation.
+using InputRecord = std::array<Vec4, 16>;
+
+/// Its output registers o0 to o15.
+using OutputRecord = InputRecord;
+
+/// What stands in for a vector, or for its last components, that nobody supplied.
+inline constexpr Vec4 default_vector{0, 0, 0, 1};

@@ -1,0 +1,35 @@
+// What a draw's vertices are gathered into. The `Gpu` keeps it from draw to draw, so that none allocates.
+#pragma once
+
+#include "gpu/memory_view.h"
+#include "gpu/vertex/layout.h"
+
+/// Where a renderer that shades by itself finds one input register.
+struct GpuSource {
+    u32 raw_buffer = 0;
+    u32 stride = 0;
+    AttributeLayout attribute;
+};
+
+struct VertexWorkspace {
+    LayoutCache layouts;
+    std::vector<u8> index_bytes;
+
+    // For shading on the computer's GPU: the guest's buffers as they are, each from the least vertex used.
+    std::array<std::optional<GpuSource>, 16> gpu_sources;
+    std::vector<GuestRange> raw_buffers;
+    InputRecord gpu_template{};
+
+    // For shading here: every vertex that is used, once.
+    std::vector<u32> unique;         ///< vertex numbers, in the order of first use
+    std::vector<u32> remapped;       ///< for each index, its vertex's position in `unique`
+    std::vector<InputRecord> inputs; ///< one for each of `unique`
+
+    /// By vertex number. A slot counts only while its stamp is this draw's, so none is ever cleared.
+    struct Slot {
+        u32 stamp = 0;
+        u32 position = 0;
+    };
+    std::vector<Slot> slots;
+    u32 stamp = 0;
+};
