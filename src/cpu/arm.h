@@ -1,0 +1,35 @@
+// The ARM instructions that the decode table reaches by plain function: each takes apart the rest of its
+// opcode itself. The frequent ones are templates, in `arm_data.h` and `arm_single_transfer.h`.
+#pragma once
+
+#include "cpu/cpu.h"
+
+// arm_multiply.cpp
+void arm_multiply(Cpu& cpu, u32 opcode);
+void arm_multiply_long(Cpu& cpu, u32 opcode);
+void arm_multiply_add_add_long(Cpu& cpu, u32 opcode);
+void arm_halfword_multiply(Cpu& cpu, u32 opcode);
+void arm_saturating_add_sub(Cpu& cpu, u32 opcode);
+
+// arm_status.cpp
+void arm_read_status(Cpu& cpu, u32 opcode);
+void arm_write_status(Cpu& cpu, u32 opcode);
+void arm_change_processor_state(Cpu& cpu, u32 opcode);
+
+// arm_block_transfer.cpp
+void arm_load_multiple(Cpu& cpu, u32 opcode, Memory& memory);
+void arm_store_multiple(Cpu& cpu, u32 opcode, Memory& memory);
+
+// arm_exclusive.cpp
+void arm_swap(Cpu& cpu, u32 opcode, Memory& memory);
+void arm_load_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event);
+void arm_store_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event);
+
+// arm_media.cpp
+void arm_parallel_add_sub(Cpu& cpu, u32 opcode, StepEvent& event);
+void arm_pack_saturate_reverse(Cpu& cpu, u32 opcode, StepEvent& event);
+void arm_signed_multiply_dual(Cpu& cpu, u32 opcode, StepEvent& event);
+void arm_sum_absolute_differences(Cpu& cpu, u32 opcode);
+
+// cp15.cpp: MRC and MCR of every coprocessor.
+void coprocessor_transfer(Cpu& cpu, u32 opcode);

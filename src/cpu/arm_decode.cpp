@@ -1,0 +1,200 @@
+// Which function executes which ARM encoding, and the branches and traps, which are a line each.
+#include <utility>
+
+#include "cpu/arm.h"
+#include "cpu/arm_data.h"
+#include "cpu/arm_single_transfer.h"
+#include "cpu/dispatch.h"
+#include "cpu/vfp.h"
+
+namespace {
+
+u32 return_address(const Cpu& cpu) {
+    return cpu.r[reg_pc] - 4;
+}
+u32 branch_target(const Cpu& cpu, u32 opcode) {
+    return cpu.r[reg_pc] + signed_field(opcode, 0, 24) * 4;
+}
+
+void b(Cpu& cpu, u32 opcode) {
+    branch_arm(cpu, branch_target(cpu, opcode));
+}
+void bx(Cpu& cpu, u32 opcode) {
+    branch_exchange(cpu, cpu.r[register_at(opcode, 0)]);
+}
+
+void bl(Cpu& cpu, u32 opcode) {
+    cpu.r[reg_lr] = return_address(cpu);
+    b(cpu, opcode);
+}
+
+/// The link register is written last: it may be the register that holds the target.
+void blx_register(Cpu& cpu, u32 opcode) {
+    const u32 link = return_address(cpu);
+    bx(cpu, opcode);
+    cpu.r[reg_lr] = link;
+}
+
+void blx_immediate(Cpu& cpu, u32 opcode) {
+    cpu.r[reg_lr] = return_address(cpu);
+    branch_exchange(cpu, (branch_target(cpu, opcode) + 2 * bits(opcode, 24, 1)) | 1);
+}
+
+void clz(Cpu& cpu, u32 opcode) {
+    write_register(cpu, register_at(opcode, 12),
+                   static_cast<u32>(std::countl_zero(cpu.r[register_at(opcode, 0)])));
+}
+
+void svc(Cpu& cpu, u32 opcode, StepEvent& event) {
+    branch_arm(cpu, return_address(cpu));
+    event = {StepKind::Svc, bits(opcode, 0, 24), 0};
+}
+
+void bkpt(Cpu& cpu, u32 opcode, StepEvent& event) {
+    event = {StepKind::Breakpoint, instruction_address(cpu), bits(opcode, 8, 12) << 4 | bits(opcode, 0, 4)};
+}
+
+// Below, `op` is an opcode of which only the bits that index the table are set: 27-20 and 7-4.
+
+constexpr InstructionHandler undefined = handler<undefined_instruction>;
+
+constexpr Shift shift_of(u32 op) {
+    return static_cast<Shift>(bits(op, 5, 2));
+}
+
+/// The compare operations without their S bit, whose encodings other instructions have taken.
+constexpr bool is_miscellaneous(u32 op) {
+    return (op & 0x01900000) == 0x01000000;
+}
+
+template <u32 op, Operand form> constexpr InstructionHandler decode_data_processing() {
+    constexpr Shift kind = form == Operand::immediate ? Shift::ror : shift_of(op);
+    return handler<arm_data_processing<static_cast<AluOp>(bits(op, 21, 4)), bit(op, 20), form, kind>>;
+}
+
+constexpr InstructionHandler decode_miscellaneous(u32 op) {
+    switch (bits(op, 4, 4)) {
+    case 0b0000: return bit(op, 21) ? handler<arm_write_status> : handler<arm_read_status>;
+    case 0b0001: return bits(op, 21, 2) == 0b11 ? handler<clz> : handler<bx>;
+    case 0b0011: return handler<blx_register>;
+    case 0b0101: return handler<arm_saturating_add_sub>;
+    case 0b0111: return handler<bkpt>;
+    default: return bit(op, 7) ? handler<arm_halfword_multiply> : undefined;
+    }
+}
+
+constexpr InstructionHandler decode_multiply_or_swap(u32 op) {
+    if (bit(op, 24)) {
+        return !bit(op, 23) ? handler<arm_swap> : bit(op, 20) ? arm_load_exclusive : arm_store_exclusive;
+    }
+    switch (bits(op, 21, 3)) {
+    case 0b000:
+    case 0b001: return handler<arm_multiply>;
+    case 0b010: return handler<arm_multiply_add_add_long>;
+    case 0b011: return undefined;
+    default: return handler<arm_multiply_long>;
+    }
+}
+
+template <u32 op> constexpr InstructionHandler decode_extra_transfer() {
+    using At = Addressing<indexing_of(op), bit(op, 22) ? &split_immediate_offset : &register_offset>;
+    constexpr bool loads = bit(op, 20);
+    if constexpr (bits(op, 5, 2) == 0b01) {
+        return loads ? handler<arm_load<u16, At>> : handler<arm_store<u16, At>>;
+    } else if constexpr (bits(op, 5, 2) == 0b10) {
+        return loads ? handler<arm_load<i8, At>> : arm_pair_transfer<true, At>;
+    } else {
+        return loads ? handler<arm_load<i16, At>> : arm_pair_transfer<false, At>;
+    }
+}
+
+template <u32 op, OffsetReader read_offset> constexpr InstructionHandler decode_single_transfer() {
+    using At = Addressing<indexing_of(op), read_offset>;
+    using T = std::conditional_t<bit(op, 22), u8, u32>;
+    return bit(op, 20) ? handler<arm_load<T, At>> : handler<arm_store<T, At>>;
+}
+
+constexpr InstructionHandler decode_media(u32 op) {
+    switch (bits(op, 23, 2)) {
+    case 0b00: return handler<arm_parallel_add_sub>;
+    case 0b01: return handler<arm_pack_saturate_reverse>;
+    case 0b10: return handler<arm_signed_multiply_dual>;
+    default:
+        return bits(op, 20, 3) == 0 && bits(op, 5, 3) == 0 ? handler<arm_sum_absolute_differences>
+                                                           : undefined;
+    }
+}
+
+constexpr InstructionHandler decode_coprocessor(u32 op) {
+    if (!bit(op, 25)) {
+        return handler<vfp_load_store>;
+    }
+    return bit(op, 4) ? handler<coprocessor_transfer> : handler<vfp_data_processing>;
+}
+
+template <u32 op> constexpr InstructionHandler decode_register_class() {
+    if constexpr (bits(op, 4, 4) == 0b1001) {
+        return decode_multiply_or_swap(op);
+    } else if constexpr (bit(op, 7) && bit(op, 4)) {
+        return decode_extra_transfer<op>();
+    } else if constexpr (is_miscellaneous(op)) {
+        return decode_miscellaneous(op);
+    } else {
+        return decode_data_processing < op,
+               bit(op, 4) ? Operand::shifted_by_register : Operand::shifted_by_immediate > ();
+    }
+}
+
+template <u32 op> constexpr InstructionHandler decode() {
+    constexpr u32 group = bits(op, 25, 3);
+    if constexpr (group == 0b000) {
+        return decode_register_class<op>();
+    } else if constexpr (group == 0b001 && is_miscellaneous(op)) {
+        return bit(op, 21) ? handler<arm_write_status> : undefined;
+    } else if constexpr (group == 0b001) {
+        return decode_data_processing<op, Operand::immediate>();
+    } else if constexpr (group == 0b010) {
+        return decode_single_transfer<op, immediate_offset>();
+    } else if constexpr (group == 0b011) {
+        return bit(op, 4) ? decode_media(op) : decode_single_transfer<op, shifted_offset<shift_of(op)>>();
+    } else if constexpr (group == 0b100) {
+        return bit(op, 20) ? handler<arm_load_multiple> : handler<arm_store_multiple>;
+    } else if constexpr (group == 0b101) {
+        return bit(op, 24) ? handler<bl> : handler<b>;
+    } else {
+        return group == 0b111 && bit(op, 24) ? handler<svc> : decode_coprocessor(op);
+    }
+}
+
+template <u32... index> constexpr auto make_table(std::integer_sequence<u32, index...>) {
+    return std::array<InstructionHandler, sizeof...(index)>{
+        decode<(index >> 4) << 20 | (index & 0xF) << 4>()...};
+}
+
+} // namespace
+
+constinit const std::array<InstructionHandler, 4096> arm_handlers =
+    make_table(std::make_integer_sequence<u32, 4096>());
+
+void arm_unconditional(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+    constexpr u32 clrex_mask = 0xFFF000F0;
+    constexpr u32 clrex = 0xF5700010;
+    switch (bits(opcode, 25, 3)) {
+    case 0b000:
+        if (bits(opcode, 20, 5) == 0b10000) {
+            arm_change_processor_state(cpu, opcode);
+        }
+        return;
+    case 0b010:
+    case 0b011:
+        // The rest are preloads and barriers, which mean nothing on one core without caches.
+        if ((opcode & clrex_mask) == clrex) {
+            cpu.exclusive.reset();
+        }
+        return;
+    case 0b101: return blx_immediate(cpu, opcode);
+    case 0b110:
+    case 0b111: return decode_coprocessor(opcode)(cpu, opcode, memory, event);
+    default: return undefined_instruction(cpu, opcode, event);
+    }
+}

@@ -1,0 +1,14 @@
+// What the files of guest memory share among themselves.
+#pragma once
+
+#include "base/log/log.h"
+#include "memory/memory.h"
+
+inline constexpr base::Log memory_log{"morvek_core::memory"};
+
+/// Derive a virtual page's fast entry from its complete entry and from what watches it now.
+void refresh_fast_read(Memory& memory, u32 page);
+void refresh_fast_write(Memory& memory, u32 page);
+
+/// Counts the physical page behind a page-table entry as changed; the entry may be null.
+void invalidate_page_behind(Memory& memory, const u8* host_page);
