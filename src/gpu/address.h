@@ -2,14 +2,14 @@
 // differ between the two, each by a fixed distance.
 #pragma once
 
-#include "base/types.h"
+#include "memory/memory.h"
 
 namespace gpu_address {
 
-inline constexpr u32 vram_virtual = 0x1F000000;
-inline constexpr u32 vram_physical = 0x18000000;
-inline constexpr u32 vram_size = 0x600000;
-inline constexpr u32 fcram_physical = 0x20000000;
+inline constexpr u32 vram_virtual = vram_virtual_base;
+inline constexpr u32 vram_physical = vram_base;
+inline constexpr u32 fcram_physical = fcram_base;
+using ::vram_size;
 
 /// Titles made for newer kernels have their linear heap here, and may have twice as much of it.
 inline constexpr u32 new_linear_heap = 0x30000000;
