@@ -16,3 +16,8 @@ using OutputRecord = InputRecord;
 
 /// What stands in for a vector, or for its last components, that nobody supplied.
 inline constexpr Vec4 default_vector{0, 0, 0, 1};
+
+constexpr bool has_nan(const Vec4& vector) {
+    return vector[0] != vector[0] || vector[1] != vector[1] || vector[2] != vector[2] ||
+           vector[3] != vector[3];
+}

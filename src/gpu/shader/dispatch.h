@@ -5,13 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "gpu/shader/emit.h"
 #include "gpu/shader_unit.h"
-
-using EmittedTriangle = std::array<OutputRecord, 3>;
-using EmittedTriangles = std::vector<EmittedTriangle>;
-
-/// A program that emits in an endless loop would otherwise make 50 MB of triangles an invocation.
-inline constexpr size_t max_triangles_per_invocation = 4096;
 
 /// One record for each input; registers that the program does not write are zero.
 std::vector<OutputRecord> shade_vertices(const ShaderUnit&, std::span<const InputRecord>);

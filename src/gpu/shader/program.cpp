@@ -72,10 +72,6 @@ void decode_two_sources(DecodedInstruction& out, u32 word, u32 descriptor) {
     }
 }
 
-bool has_three_sources(PicaOpcode opcode) {
-    return opcode == Mad || opcode == MadI;
-}
-
 DecodedInstruction decode_instruction(u32 word, const OperandDescriptors& descriptors) {
     DecodedInstruction out{.word = word, .opcode = decode_opcode(word)};
     const bool three = has_three_sources(out.opcode);

@@ -68,10 +68,14 @@ constexpr bool is_flow(PicaOpcode opcode) {
     return opcode >= PicaOpcode::Break && opcode <= PicaOpcode::JmpU;
 }
 
+constexpr bool has_three_sources(PicaOpcode opcode) {
+    return opcode == PicaOpcode::Mad || opcode == PicaOpcode::MadI;
+}
+
 /// All arithmetic but `Mova` and `Cmp`.
 constexpr bool writes_register(PicaOpcode opcode) {
     using enum PicaOpcode;
-    return (opcode <= SltI && opcode != Mova) || opcode == MadI || opcode == Mad;
+    return (opcode <= SltI && opcode != Mova) || has_three_sources(opcode);
 }
 
 /// Register indices. Below the temporaries lie the inputs for a source and the outputs for a destination.

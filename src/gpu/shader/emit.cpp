@@ -1,0 +1,30 @@
+#include "gpu/shader/emit.h"
+
+#include <atomic>
+
+#include "gpu/log.h"
+
+namespace {
+
+void warn_of_dropped_triangles() {
+    static std::atomic_flag warned;
+    if (!warned.test_and_set())
+        shader_log.warn("a geometry program emits more than {} triangles at a time; dropping the rest",
+                        max_triangles_per_invocation);
+}
+
+} // namespace
+
+void set_emit(EmitBuffer& buffer, const DecodedInstruction& instruction) {
+    buffer.vertex = instruction.emit_vertex();
+    buffer.primitive = instruction.emit_primitive();
+}
+
+void emit_vertex(EmitBuffer& buffer, const OutputRecord& outputs) {
+    buffer.staging[buffer.vertex] = outputs;
+    if (!buffer.primitive) return;
+    if (buffer.triangles.size() < max_triangles_per_invocation)
+        buffer.triangles.push_back(buffer.staging);
+    else
+        warn_of_dropped_triangles();
+}

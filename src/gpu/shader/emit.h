@@ -1,0 +1,23 @@
+// How one invocation of a geometry program builds triangles: `SetEmit` picks a corner, `Emit` fills it.
+#pragma once
+
+#include <vector>
+
+#include "gpu/shader/program.h"
+#include "gpu/vectors.h"
+
+using EmittedTriangle = std::array<OutputRecord, 3>;
+using EmittedTriangles = std::vector<EmittedTriangle>;
+
+/// A program that emits in an endless loop would otherwise make 50 MB of triangles an invocation.
+inline constexpr size_t max_triangles_per_invocation = 4096;
+
+struct EmitBuffer {
+    EmittedTriangles triangles;
+    EmittedTriangle staging{};
+    u32 vertex = 0;
+    bool primitive = false; ///< whether `Emit` completes a triangle
+};
+
+void set_emit(EmitBuffer&, const DecodedInstruction&);
+void emit_vertex(EmitBuffer&, const OutputRecord&);
