@@ -164,6 +164,17 @@ std::vector<std::string_view> split(std::string_view text, char separator) {
     return pieces;
 }
 
+std::vector<std::string> split_words(std::string_view text) {
+    std::u32string characters = to_code_points(text);
+    std::replace_if(characters.begin(), characters.end(), is_white_space, U' ');
+    const std::string spaced = to_utf8(characters);
+
+    std::vector<std::string> words;
+    for (const std::string_view word : split(spaced, ' '))
+        if (!word.empty()) words.emplace_back(word);
+    return words;
+}
+
 std::vector<std::string_view> split_lines(std::string_view text) {
     auto lines = split(text, '\n');
     if (lines.back().empty()) lines.pop_back();

@@ -40,6 +40,9 @@ std::string ascii_upper(std::string_view text);
 /// n separators give n + 1 pieces.
 std::vector<std::string_view> split(std::string_view text, char separator);
 
+/// The pieces between runs of white space; none is empty.
+std::vector<std::string> split_words(std::string_view text);
+
 /// Without their "\n" or "\r\n"; a final line break starts no further line.
 std::vector<std::string_view> split_lines(std::string_view text);
 

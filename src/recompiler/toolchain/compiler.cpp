@@ -1,7 +1,5 @@
 #include "recompiler/toolchain/compiler.h"
 
-#include <algorithm>
-
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -13,17 +11,6 @@ constexpr const char* default_compilers[] = {"gcc", "clang", "cc"};
 
 base::Result<base::FinishedProcess> ask_version(const CompilerCommand& compiler) {
     return base::run_process(compiler_invocation(compiler, {"--version"}));
-}
-
-std::vector<std::string> words_of(std::string_view text) {
-    std::u32string characters = base::to_code_points(text);
-    std::replace_if(characters.begin(), characters.end(), base::is_white_space, U' ');
-    const std::string spaced = base::to_utf8(characters);
-
-    std::vector<std::string> words;
-    for (const std::string_view word : base::split(spaced, ' '))
-        if (!word.empty()) words.emplace_back(word);
-    return words;
 }
 
 } // namespace
@@ -47,7 +34,7 @@ std::optional<CompilerCommand> search_compiler() {
 }
 
 std::optional<CompilerCommand> parse_compiler_command(std::string_view text) {
-    const std::vector<std::string> words = words_of(text);
+    const std::vector<std::string> words = base::split_words(text);
     if (words.empty()) return std::nullopt;
 
     const std::filesystem::path whole = base::text_to_path(base::trim(text));
