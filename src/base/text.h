@@ -36,6 +36,7 @@ std::string_view trim(std::string_view text);
 /// Only A to Z change.
 std::string ascii_lower(std::string_view text);
 std::string ascii_upper(std::string_view text);
+bool equal_ignoring_ascii_case(std::string_view a, std::string_view b);
 
 /// n separators give n + 1 pieces.
 std::vector<std::string_view> split(std::string_view text, char separator);

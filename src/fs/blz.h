@@ -1,0 +1,21 @@
+// The backward LZ77 ("BLZ") in which a title's code is stored: a plain start, a stream that is read from its
+// end, and an 8-byte footer that says how much the whole grows.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "fs/error.h"
+
+enum class BlzFault : u8 {
+    shorter_than_footer,
+    footer_points_outside, ///< Or asks for more than 256 MiB of growth, which no console could hold.
+    reference_truncated,
+    run_underflows_output,
+    run_reads_past_output,
+};
+
+/// For callers that word the failure themselves.
+base::Result<std::vector<u8>, BlzFault> blz_decode(std::span<const u8> packed);
+
+FsResult<std::vector<u8>> blz_decompress(std::span<const u8> packed);

@@ -1,0 +1,64 @@
+// Installable archives (.cia), in which games, their updates and their add-on content come: which contents
+// one holds and where. Nothing but the table of contents is copied.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "fs/error.h"
+#include "fs/rom_image.h"
+
+struct ContentChunk {
+    bool present = false; ///< An archive may list contents that it does not hold.
+    u64 offset = 0;       ///< In the archive; as stated, so possibly past its end.
+    u64 size = 0;
+    u32 id = 0;
+    u16 index = 0;
+    u16 type = 0;
+
+    bool is_encrypted() const { return bit(type, 0); }
+};
+
+struct Cia {
+    std::vector<ContentChunk> contents;
+    u64 title_id = 0;
+    u16 title_version = 0;
+
+    bool is_update() const { return title_id >> 32 == 0x0004000E; }
+    bool is_dlc() const { return title_id >> 32 == 0x0004008C; }
+    /// A game, its updates and its add-on content share the low half of their ids.
+    bool belongs_to(u64 program_id) const {
+        return static_cast<u32>(title_id) == static_cast<u32>(program_id);
+    }
+
+    /// The first with this content index, or null.
+    const ContentChunk* find_content(u16 index) const;
+};
+
+/// Bytes of an image.
+struct ImageRange {
+    u64 offset = 0;
+    u64 size = 0;
+
+    bool operator==(const ImageRange&) const = default;
+};
+
+/// Whether the bytes begin with a whole archive header.
+bool is_cia(std::span<const u8> bytes);
+
+FsResult<Cia> parse_cia(std::span<const u8> bytes);
+
+/// Level 3 of a content's RomFS. Its size is as stated: in a cut file it reaches past the end.
+std::optional<ImageRange> cia_content_romfs(const Cia& cia, const RomImage& image, u16 content_index);
+
+/// The names and icon that stand after the contents, for `parse_smdh`.
+std::optional<std::span<const u8>> cia_smdh(std::span<const u8> bytes);
+
+/// "major.minor.micro".
+std::string title_version_text(u16 version);
+
+/// The archive that a cartridge sends to the guests of a Download Play session: the first .cia in its RomFS.
+/// The range lies inside `cartridge`.
+std::optional<ImageRange> find_dlp_child(std::span<const u8> cartridge);

@@ -1,0 +1,224 @@
+#include "fs/mod_tree.h"
+
+#include "base/files.h"
+#include "base/log/log.h"
+#include "base/text.h"
+#include "fs/patch.h"
+#include "fs/region.h"
+
+namespace {
+
+using base::path_to_text;
+using std::filesystem::path;
+
+constexpr base::Log logger{"morvek_fs::layered"};
+
+constexpr size_t deepest_folder = 64;
+
+/// Beyond this the offsets of a mod's files, which follow the game's, could overflow.
+constexpr u64 largest_game_data = u64{1} << 62;
+
+struct HostDirEntry {
+    std::filesystem::path path;
+    std::string name;
+    bool is_directory;
+};
+
+/// Names the file: it is one among many, and the caller's sentence only knows the mod's folder.
+FsError host_failure(const path& file, std::string_view reason) {
+    return {fs_error::Io{base::fail("{}: {}", path_to_text(file), reason)}};
+}
+
+FsError past_the_image() {
+    return {fs_error::MalformedRomFs{"a file runs past the end of the image"}};
+}
+
+FsResult<std::vector<u8>> read_host_file(const path& file) {
+    auto bytes = base::read_file(file);
+    if (!bytes) return host_failure(file, bytes.error().message);
+    return std::move(*bytes);
+}
+
+FsResult<std::vector<HostDirEntry>> list_host_dir(const path& folder) {
+    const auto paths = base::list_folder(folder);
+    if (!paths) return host_failure(folder, paths.error().message);
+    std::vector<HostDirEntry> entries;
+    for (const path& entry : *paths) {
+        std::string name = path_to_text(entry.filename());
+        if (base::is_utf8(name) && base::text_to_path(name) == entry.filename())
+            entries.push_back({entry, std::move(name), base::is_folder(entry)});
+        else
+            logger.warn("mods: {} has a name a RomFS can't hold", base::lossy_utf8(path_to_text(entry)));
+    }
+    return entries;
+}
+
+FsResult<ModTree> copy_game_tree(const RomFsView& view) {
+    const auto root = romfs_root_dir(view);
+    TRY(root);
+    ModTree tree{.dirs = {RomFsDirNode{.name = root->name}}};
+    RomFsWalk walk(view);
+    for (std::vector<std::pair<RomFsDirEntry, size_t>> pending{{*root, 0}}; !pending.empty();) {
+        const auto [directory, node] = std::move(pending.back());
+        pending.pop_back();
+        for (RomFsFileEntry& file : walk.files(directory)) {
+            tree.game_data_size =
+                std::max(tree.game_data_size, saturating_add(file.data_offset, file.data_size));
+            tree.dirs[node].files.push_back(tree.files.size());
+            tree.files.push_back({{std::move(file.name), node, file.data_offset, file.data_size},
+                                  RomFsImageSlice{saturating_add(view.data_start(), file.data_offset)}});
+        }
+        for (const RomFsDirEntry& child : walk.subdirs(directory))
+            pending.emplace_back(child, add_romfs_dir(tree.dirs, node, child.name));
+    }
+    return tree;
+}
+
+/// Where a mod's paths begin: in a nameless directory when the root holds nothing else.
+size_t base_directory(const ModTree& tree) {
+    const RomFsDirNode& root = tree.dirs[0];
+    const bool wrapped =
+        root.files.empty() && root.children.size() == 1 && tree.dirs[root.children[0]].name.empty();
+    return wrapped ? root.children[0] : 0;
+}
+
+template <class NameOf>
+std::optional<size_t> find_by_name(const std::vector<size_t>& list, std::string_view name, NameOf name_of) {
+    for (const size_t node : list)
+        if (name_of(node) == name) return node;
+    for (const size_t node : list)
+        if (base::equal_ignoring_ascii_case(name_of(node), name)) return node;
+    return std::nullopt;
+}
+
+std::optional<size_t> find_child_dir(const ModTree& tree, size_t dir, std::string_view name) {
+    const auto name_of = [&](size_t node) -> std::string_view { return tree.dirs[node].name; };
+    return find_by_name(tree.dirs[dir].children, name, name_of);
+}
+
+std::optional<size_t> find_child_file(const ModTree& tree, size_t dir, std::string_view name) {
+    const auto name_of = [&](size_t node) -> std::string_view { return tree.files[node].node.name; };
+    return find_by_name(tree.dirs[dir].files, name, name_of);
+}
+
+FsResult<void> merge_host_file(ModTree& tree, const HostDirEntry& entry, size_t dir) {
+    std::error_code failure;
+    const u64 size = std::filesystem::file_size(entry.path, failure);
+    if (failure) return host_failure(entry.path, failure.message());
+
+    if (const auto found = find_child_file(tree, dir, entry.name)) {
+        tree.files[*found].node.data_size = size;
+        tree.files[*found].source = RomFsHostFile{entry.path};
+        ++tree.counts.replaced;
+    } else {
+        tree.dirs[dir].files.push_back(tree.files.size());
+        tree.files.push_back(
+            {{.name = entry.name, .parent = dir, .data_size = size}, RomFsHostFile{entry.path}});
+        ++tree.counts.added;
+    }
+    return {};
+}
+
+/// A link may lead back to a folder that is being merged.
+bool leads_in_circles(const path& folder, const std::vector<path>& ancestors) {
+    const auto is_folder_itself = [&](const path& ancestor) {
+        std::error_code unknown;
+        return std::filesystem::equivalent(folder, ancestor, unknown);
+    };
+    return ancestors.size() > deepest_folder || std::ranges::any_of(ancestors, is_folder_itself);
+}
+
+FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir,
+                              std::vector<path> ancestors = {}) {
+    const auto entries = list_host_dir(folder);
+    TRY(entries);
+    ancestors.push_back(folder);
+    for (const HostDirEntry& entry : *entries) {
+        if (!entry.is_directory) {
+            TRY(merge_host_file(tree, entry, dir));
+        } else if (leads_in_circles(entry.path, ancestors)) {
+            logger.warn("mods: {} lies too deep or inside itself, it is left out", path_to_text(entry.path));
+        } else {
+            const auto found = find_child_dir(tree, dir, entry.name);
+            const size_t child = found ? *found : add_romfs_dir(tree.dirs, dir, entry.name);
+            TRY(merge_host_dir(tree, entry.path, child, ancestors));
+        }
+    }
+    return {};
+}
+
+FsResult<std::vector<u8>> current_contents(const ModTree::File& file, const RomImage& image) {
+    if (const auto* owned = std::get_if<RomFsOwnedBytes>(&file.source)) return owned->bytes;
+    if (const auto* host = std::get_if<RomFsHostFile>(&file.source)) return read_host_file(host->path);
+    const auto bytes =
+        base::slice(image.bytes(), std::get<RomFsImageSlice>(file.source).offset, file.node.data_size);
+    if (!bytes) return past_the_image();
+    return std::vector<u8>(bytes->begin(), bytes->end());
+}
+
+FsResult<void> patch_file(ModTree& tree, size_t index, const path& patch_path, ApplyPatch apply,
+                          const RomImage& image) {
+    ModTree::File& file = tree.files[index];
+    const auto patch = read_host_file(patch_path);
+    TRY(patch);
+    const auto contents = current_contents(file, image);
+    TRY(contents);
+    auto patched = apply(*patch, *contents);
+    if (!patched) {
+        logger.warn("mods: {}: {}", path_to_text(patch_path), patched.error());
+        return {};
+    }
+    file.node.data_size = patched->size();
+    file.source = RomFsOwnedBytes{std::move(*patched)};
+    ++tree.counts.patched;
+    return {};
+}
+
+FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, size_t dir,
+                                   const RomImage& image) {
+    const size_t dot = entry.name.rfind('.');
+    const std::string extension =
+        dot == std::string::npos ? "" : base::ascii_lower(entry.name.substr(dot + 1));
+    if (extension != "ips" && extension != "bps" && extension != "stub") {
+        logger.warn("mods: {} is not a patch or a stub", path_to_text(entry.path));
+        return {};
+    }
+    const auto file = find_child_file(tree, dir, entry.name.substr(0, dot));
+    if (!file) {
+        logger.warn("mods: {} is for a file the game doesn't have", path_to_text(entry.path));
+        return {};
+    }
+    if (extension != "stub")
+        return patch_file(tree, *file, entry.path, extension == "bps" ? apply_bps : apply_ips, image);
+    std::erase(tree.dirs[dir].files, *file);
+    ++tree.counts.removed;
+    return {};
+}
+
+FsResult<void> apply_romfs_ext(ModTree& tree, const path& folder, size_t dir, const RomImage& image) {
+    const auto entries = list_host_dir(folder);
+    TRY(entries);
+    for (const HostDirEntry& entry : *entries) {
+        if (!entry.is_directory)
+            TRY(apply_patch_or_stub(tree, entry, dir, image));
+        else if (const auto child = find_child_dir(tree, dir, entry.name))
+            TRY(apply_romfs_ext(tree, entry.path, *child, image));
+        else
+            logger.warn("mods: {} is for a directory the game doesn't have", path_to_text(entry.path));
+    }
+    return {};
+}
+
+} // namespace
+
+FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image, const path& mod_folder) {
+    auto tree = copy_game_tree(view);
+    TRY(tree);
+    const size_t top = base_directory(*tree);
+    if (const path files = mod_folder / "romfs"; base::is_folder(files))
+        TRY(merge_host_dir(*tree, files, top));
+    if (const path patches = mod_folder / "romfs_ext"; base::is_folder(patches))
+        TRY(apply_romfs_ext(*tree, patches, top, image));
+    if (tree->game_data_size > largest_game_data) return past_the_image();
+    return tree;
+}
