@@ -1,4 +1,52 @@
-// The loaded title and its add-on content.
+// Puts an opened title into a console. Boot calls these in the order in which they stand here, with
+// `apply_mods` (core/loader/mods.h) after the update, and stores the title in `System::title` last.
 #pragma once
 
-struct LoadedTitle {};
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/result.h"
+#include "fs/cia.h"
+#include "fs/title.h"
+
+struct Memory;
+struct System;
+
+/// The main thread's stack ends here.
+inline constexpr u32 main_stack_top = 0x10000000;
+
+/// The two read-only pages in which a title finds the system's version, memory sizes and clock.
+inline constexpr u32 config_page_address = 0x1FF80000;
+inline constexpr u32 shared_page_address = 0x1FF81000;
+
+/// An archive of add-on content.
+struct DlcTitle {
+    Cia cia;
+    std::shared_ptr<const RomImage> image;
+};
+
+struct LoadedTitle {
+    /// With its update and its mods' overlay. Absent until boot is over.
+    std::optional<Ncch> game;
+    std::vector<DlcTitle> dlc;
+};
+
+/// Links the archive as `game.update`, whose `title_version` is the archive's. When it cannot be read or is
+/// another game's, that is logged and the answer is false.
+bool load_update(Ncch& game, const std::filesystem::path& path);
+
+/// The archives that are add-on content of this game, in the order given; the others are logged.
+std::vector<DlcTitle> load_dlc(const Ncch& game, std::span<const std::filesystem::path> paths);
+
+/// Fills and maps the two pages, and maps VRAM and DSP RAM.
+void init_config_and_shared_page(System& system, u32 application_size);
+
+/// Maps text, read-only data, data and BSS, and tells whether a mod changed the code. After a failure the
+/// `System` is of no use.
+base::Result<bool> map_code_segments(System& system, const Ncch& game);
+
+/// Of the size and from the FCRAM region that the header names. Fails when that region has no room.
+base::Result<void> map_main_stack(Memory& memory, const ExHeader& exheader);

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "base/log/log.h"
+
+inline constexpr base::Log loader_log{"morvek_core::loader"};
