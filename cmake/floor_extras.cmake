@@ -1,9 +1,17 @@
 # What single floors need beyond their sources: system libraries, embedded files, flags of single files.
 target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
 
-# Sources named *_avx2.cpp are only called after the processor was asked.
-file(GLOB_RECURSE avx2_sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*_avx2.cpp)
-set_source_files_properties(${avx2_sources} PROPERTIES COMPILE_OPTIONS "-mavx2;-mno-fma" SKIP_PRECOMPILE_HEADERS ON)
+# Sources named *_avx2.cpp and *_avx512.cpp are only called after the processor was asked.
+function(build_for_instruction_set name)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*_${name}.cpp)
+    if(WIN32)
+        # g++ cannot align Windows' stack for wide vectors, yet spills them as if it had.
+        list(APPEND ARGN -Wa,-muse-unaligned-vector-move)
+    endif()
+    set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS "${ARGN}" SKIP_PRECOMPILE_HEADERS ON)
+endfunction()
+build_for_instruction_set(avx2 -mavx2 -mno-fma)
+build_for_instruction_set(avx512 -mavx512f -mavx512dq -mavx512bw -mavx512vl)
 
 # Stand-ins for bodies that are not written yet. Linked last, so that a real body wins by itself.
 add_floor(stubs)

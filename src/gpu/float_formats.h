@@ -21,3 +21,30 @@ constexpr Vec4 unpack_f24_vector(std::span<const u32, 3> words) {
     return {f24_to_f32(words[2]), f24_to_f32(words[2] >> 24 | words[1] << 8),
             f24_to_f32(words[1] >> 16 | words[0] << 16), f24_to_f32(words[0] >> 8)};
 }
+
+/// The floats of lighting have no denormals: only all zeros is zero, and the largest exponent is infinity or
+/// NaN. Bits above the sign are ignored.
+template <unsigned exponent_bits, unsigned mantissa_bits> constexpr f32 lighting_float_to_f32(u32 value) {
+    constexpr u32 largest_exponent = (1 << exponent_bits) - 1;
+    const u32 sign = bits(value, exponent_bits + mantissa_bits, 1) << 31;
+    const u32 exponent = bits(value, mantissa_bits, exponent_bits), mantissa = bits(value, 0, mantissa_bits);
+    if (exponent == 0 && mantissa == 0) return std::bit_cast<f32>(sign);
+    const u32 wide_exponent = exponent == largest_exponent ? 255 : exponent + 127 - largest_exponent / 2;
+    return std::bit_cast<f32>(sign | wide_exponent << 23 | mantissa << (23 - mantissa_bits));
+}
+
+constexpr f32 lighting_f16_to_f32(u32 value) {
+    return lighting_float_to_f32<5, 10>(value);
+}
+
+constexpr f32 lighting_f20_to_f32(u32 value) {
+    return lighting_float_to_f32<7, 12>(value);
+}
+
+/// The 16-bit floats of procedural noise have denormals, and no infinity or NaN.
+constexpr f32 proctex_f16_to_f32(u32 value) {
+    const u32 exponent = bits(value, 10, 5), mantissa = bits(value, 0, 10);
+    const f32 size = exponent == 0 ? static_cast<f32>(mantissa) * 0x1p-24f
+                                   : std::bit_cast<f32>((exponent + 112) << 23 | mantissa << 13);
+    return bit(value, 15) ? -size : size;
+}

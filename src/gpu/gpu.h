@@ -15,6 +15,7 @@
 
 #include "gpu/lookup_tables.h"
 #include "gpu/memory_view.h"
+#include "gpu/raster/state.h"
 #include "gpu/registers.h"
 #include "gpu/renderer.h"
 #include "gpu/screens.h"
@@ -70,6 +71,7 @@ struct Gpu {
     std::unique_ptr<Renderer> renderer;                ///< null: everything is drawn in software
     std::unique_ptr<VertexWorkspace> vertex_workspace; ///< never null
     std::vector<u32> command_words;                    ///< the list being run
+    RasterState raster;                                ///< what drawing has decoded
     std::chrono::nanoseconds gpu_time{};               ///< spent on command lists
 
     /// Tells this `Gpu`'s tables from those of one built earlier, whose counts of changes may be the same.

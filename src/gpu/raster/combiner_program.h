@@ -1,0 +1,48 @@
+// The combiner stages of one draw as a straight list of steps, each of which computes one channel. Choosing
+// sources and operands, the delayed buffer and stages that only hand values on are all resolved here, and
+// steps whose result nobody reads are left out, so that none of it costs anything for a fragment.
+#pragma once
+
+#include <array>
+
+#include "gpu/raster/fragment_state.h"
+
+/// A plane is one channel of many fragments. Each source up to the procedural texture has four, then follows
+/// one that holds zeros, then one for the result of each step.
+inline constexpr u32 source_plane(CombinerSource source, u32 channel = 0) {
+    return 4 * static_cast<u32>(source) + channel;
+}
+inline constexpr u32 texture_plane(u32 unit) {
+    return source_plane(CombinerSource::texture0) + 4 * unit;
+}
+inline constexpr u32 zero_plane = source_plane(CombinerSource::procedural) + 4;
+inline constexpr u32 max_combiner_steps = 4 * combiner_stage_count;
+inline constexpr u32 plane_count = zero_plane + 1 + max_combiner_steps;
+
+/// offset + factor * plane. With a factor of 1 or -1 this gives x and 1 - x exactly, with the zero plane a
+/// constant.
+struct CombinerValue {
+    u32 plane = zero_plane;
+    f32 factor = 1, offset = 0;
+};
+
+struct CombinerStep {
+    CombinerOperation operation{};
+    std::array<CombinerValue, 6>
+        inputs; ///< a, b, c; for a dot product the three channels of a, then those of b
+    f32 scale = 1;
+    u32 result_plane = 0;
+};
+
+struct CombinerProgram {
+    std::array<CombinerStep, max_combiner_steps> steps;
+    u32 step_count = 0;
+    std::array<CombinerValue, 4> result;
+    u64 planes_read = 0; ///< a bit for each
+
+    // Whether any of the four planes from `first` on is read.
+    bool reads_colour(u32 first) const { return (planes_read >> first & 0xF) != 0; }
+};
+
+/// Sources that `state` has switched off become constants.
+CombinerProgram compile_combiners(const FragmentState& state);

@@ -1,0 +1,155 @@
+// Blends a triangle's vertices for a group of pixels, with perspective correction, and adds the fragments to
+// a batch.
+#pragma once
+
+#include "gpu/raster/lanes/batch.h"
+#include "gpu/raster/raster_job.h"
+#include "gpu/raster/triangle_setup.h"
+
+namespace {
+
+/// The weights of a triangle's three vertices.
+template <class Weight> struct Weights {
+    std::array<Weight, 3> of;
+
+    // The order of this sum decides the last bit of every attribute.
+    Weight blend(f32 first, f32 second, f32 third) const {
+        return of[0] * first + of[2] * third + of[1] * second;
+    }
+
+    template <class Attribute> Weight blend(const TriangleSetup& triangle, Attribute attribute) const {
+        const TriangleVertices& v = triangle.vertices;
+        return blend(attribute(*v[0]), attribute(*v[1]), attribute(*v[2]));
+    }
+};
+
+/// The pixels of one group inside one triangle.
+struct GroupSample {
+    const TriangleSetup& triangle;
+    Weights<Floats> weights;
+    Floats inv_w, w;
+
+    GroupSample(const TriangleSetup& setup, const std::array<Floats, 3>& edge_values)
+        : triangle(setup), weights{{edge_values[0] * setup.inverse_area, edge_values[1] * setup.inverse_area,
+                                    edge_values[2] * setup.inverse_area}},
+          inv_w(weights.blend(setup, [](const WindowVertex& v) { return v.inv_w; })), w(1.0f / inv_w) {}
+
+    template <class Attribute> Floats interpolate(Attribute attribute) const {
+        return weights.blend(triangle, attribute) * w;
+    }
+
+    // In 0..1, or NaN.
+    Floats depth(const DepthMap& map) const {
+        Floats mapped =
+            weights.blend(triangle, [](const WindowVertex& v) { return v.depth; }) * map.scale + map.offset;
+        if (map.w_buffer) mapped *= w;
+        return min(splat(1), max(Floats{}, mapped));
+    }
+};
+
+/// Appends the chosen lanes of a group to a batch, one plane at a time.
+class BatchAppender {
+public:
+    BatchAppender(const RasterJob& job, const GroupSample& sample, LaneBits chosen, FragmentBatch& batch)
+        : job_(job), sample_(sample), packer_(chosen), batch_(batch), first_(batch.size) {}
+
+    void append(Floats depth) {
+        const FragmentState& state = job_.state;
+        if (job_.needs.primary) append_primary_colour();
+        if (job_.needs.texture[0] && state.textures[0].enabled)
+            append_texture_unit(0, 0, state.unit0_projective);
+        if (job_.needs.texture[1] && state.textures[1].enabled) append_texture_unit(1, 1, false);
+        if (job_.needs.texture[2] && state.textures[2].enabled)
+            append_texture_unit(2, state.unit2_uses_coordinate1 ? 1 : 2, false);
+        if (job_.needs.texture[3] && state.procedural) {
+            put(batch_.coordinates[3].u,
+                sample_.interpolate(coordinate(state.procedural->coordinate_set, 0)));
+            put(batch_.coordinates[3].v,
+                sample_.interpolate(coordinate(state.procedural->coordinate_set, 1)));
+        }
+        if (job_.needs.lighting) append_lighting_vectors();
+        if (state.fog) put(batch_.depth, depth);
+        batch_.size = first_ + packer_.size();
+    }
+
+private:
+    struct Coordinate {
+        u32 set, axis;
+        f32 operator()(const WindowVertex& vertex) const { return vertex.uv[set][axis]; }
+    };
+    static Coordinate coordinate(u32 set, u32 axis) { return {set, axis}; }
+
+    void put(Plane& plane, Floats values) { store(place_of(plane, first_), packer_.pack(values)); }
+
+    void append_primary_colour() {
+        for (u32 channel = 0; channel < 4; ++channel) {
+            const Floats value =
+                sample_.interpolate([&](const WindowVertex& v) { return v.colour[channel]; });
+            put(batch_.planes[source_plane(CombinerSource::primary, channel)], saturate(value));
+        }
+    }
+
+    void append_texture_unit(u32 unit, u32 set, bool projective) {
+        const TriangleSetup& triangle = sample_.triangle;
+        const auto divisor_of = [&](const WindowVertex& v) { return projective ? v.uv0_w : v.inv_w; };
+        Floats u = sample_.interpolate(coordinate(set, 0)), v = sample_.interpolate(coordinate(set, 1));
+        Floats divisor = sample_.inv_w;
+        if (projective) {
+            divisor = sample_.weights.blend(triangle, divisor_of);
+            u /= divisor * sample_.w;
+            v /= divisor * sample_.w;
+        }
+        put(batch_.coordinates[unit].u, u);
+        put(batch_.coordinates[unit].v, v);
+
+        const TextureUnitState& texture = job_.state.textures[unit];
+        if (texture.levels == 1) return;
+        // How far a step of one pixel moves in the texture, squared, from how it changes the weights.
+        const auto texels_squared = [&](const Weights<f32>& step) {
+            const f32 divisor_step = step.blend(triangle, divisor_of);
+            const Floats du = (step.blend(triangle, coordinate(set, 0)) - u * divisor_step) / divisor;
+            const Floats dv = (step.blend(triangle, coordinate(set, 1)) - v * divisor_step) / divisor;
+            const Floats across = du * static_cast<f32>(texture.width),
+                         down = dv * static_cast<f32>(texture.height);
+            return across * across + down * down;
+        };
+        put(batch_.coordinates[unit].footprint,
+            max(texels_squared({triangle.weight_step_x}), max(texels_squared({triangle.weight_step_y}), 0)));
+    }
+
+    void append_lighting_vectors() {
+        const TriangleVertices& v = sample_.triangle.vertices;
+        const std::array<f32, 3>& sign = sample_.triangle.quaternion_sign;
+        for (u32 k = 0; k < 4; ++k) {
+            const Floats sum = sample_.weights.blend(v[0]->quaternion[k], sign[1] * v[1]->quaternion[k],
+                                                     sign[2] * v[2]->quaternion[k]);
+            put(batch_.quaternion[k], sum * sample_.w);
+        }
+        for (u32 k = 0; k < 3; ++k)
+            put(batch_.view[k],
+                sample_.interpolate([&](const WindowVertex& vertex) { return vertex.view[k]; }));
+    }
+
+    const RasterJob& job_;
+    const GroupSample& sample_;
+    LanePacker packer_;
+    FragmentBatch& batch_;
+    u32 first_;
+};
+
+/// The lanes behind the last fragment are shaded too, and thrown away; they must not hold leftovers of the
+/// stack.
+inline void clear_spare_lanes(FragmentBatch& batch) {
+    const auto clear = [&](Plane& plane) { store(place_of(plane, batch.size), Floats{}); };
+    for (u32 k = 0; k < 4; ++k) {
+        clear(batch.planes[source_plane(CombinerSource::primary, k)]);
+        clear(batch.coordinates[k].u);
+        clear(batch.coordinates[k].v);
+        clear(batch.coordinates[k].footprint);
+        clear(batch.quaternion[k]);
+    }
+    for (Plane& plane : batch.view) clear(plane);
+    clear(batch.depth);
+}
+
+} // namespace

@@ -1,0 +1,238 @@
+// Fragment lighting. A quaternion turns the surface's normal into view space; each light then adds to a
+// diffuse and a specular colour, shaped by lookup tables that are indexed with angles between the vectors.
+#pragma once
+
+#include "gpu/raster/lanes/batch.h"
+#include "gpu/raster/lighting_config.h"
+
+namespace {
+
+struct Vectors {
+    Floats x, y, z;
+};
+
+inline Vectors splat(const std::array<f32, 3>& a) {
+    return {splat(a[0]), splat(a[1]), splat(a[2])};
+}
+inline Vectors operator+(const Vectors& a, const Vectors& b) {
+    return {a.x + b.x, a.y + b.y, a.z + b.z};
+}
+inline Vectors operator-(const Vectors& a, const Vectors& b) {
+    return {a.x - b.x, a.y - b.y, a.z - b.z};
+}
+inline Vectors operator*(const Vectors& a, const Vectors& b) {
+    return {a.x * b.x, a.y * b.y, a.z * b.z};
+}
+inline Vectors operator*(const Vectors& a, Floats s) {
+    return {a.x * s, a.y * s, a.z * s};
+}
+inline Vectors operator/(const Vectors& a, Floats s) {
+    return {a.x / s, a.y / s, a.z / s};
+}
+inline Floats dot(const Vectors& a, const Vectors& b) {
+    return a.x * b.x + a.y * b.y + a.z * b.z;
+}
+inline Floats length(const Vectors& a) {
+    return sqrt(dot(a, a));
+}
+
+inline Vectors cross(const Vectors& a, const Vectors& b) {
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
+
+struct Rotations {
+    Vectors axis;
+    Floats w;
+};
+
+/// A quaternion without length turns nothing.
+inline Rotations normalise_quaternion(const Vectors& axis, Floats w) {
+    const Floats squared = dot(axis, axis) + w * w, size = sqrt(squared);
+    const auto unit = [&](Floats component, f32 otherwise) {
+        return squared > 0 ? component / size : splat(otherwise);
+    };
+    return {{unit(axis.x, 0), unit(axis.y, 0), unit(axis.z, 0)}, unit(w, 1)};
+}
+
+inline Vectors rotate(const Rotations& q, const Vectors& v) {
+    return v + cross(q.axis, cross(q.axis, v) + v * q.w) * splat(2);
+}
+
+/// What all lights see of a fragment.
+struct LitSurface {
+    Vectors normal, tangent;
+    Vectors view, unit_view;
+    Vectors shadow;
+    Floats shadow_alpha;
+};
+
+inline void apply_bump_map(const LightingConfig& config, const Colours& texel, LitSurface& surface) {
+    Vectors bent{2.0f * texel[0] - 1.0f, 2.0f * texel[1] - 1.0f, 2.0f * texel[2] - 1.0f};
+    if (config.bump == BumpMode::tangent_map) {
+        surface.tangent = bent;
+        return;
+    }
+    if (config.renormalise) bent.z = sqrt(max(1.0f - bent.x * bent.x - bent.y * bent.y, 0));
+    surface.normal = bent;
+}
+
+inline LitSurface lit_surface(const LightingConfig& config, const FragmentBatch& batch, u32 k) {
+    LitSurface surface{.normal = splat({0, 0, 1}),
+                       .tangent = splat({1, 0, 0}),
+                       .view = {batch.view[0][k], batch.view[1][k], batch.view[2][k]},
+                       .unit_view = {},
+                       .shadow = splat({1, 1, 1}),
+                       .shadow_alpha = splat(1)};
+    if (config.shadows) {
+        const Colours texel = batch.colours_at(texture_plane(config.shadow_unit), k);
+        const auto shade = [&](Floats channel) { return config.invert_shadow ? 1.0f - channel : channel; };
+        surface.shadow = {shade(texel[0]), shade(texel[1]), shade(texel[2])};
+        surface.shadow_alpha = shade(texel[3]);
+    }
+    if (config.bump != BumpMode::none)
+        apply_bump_map(config, batch.colours_at(texture_plane(config.bump_unit), k), surface);
+
+    const auto& q = batch.quaternion;
+    const Rotations rotation = normalise_quaternion({q[0][k], q[1][k], q[2][k]}, q[3][k]);
+    surface.normal = rotate(rotation, surface.normal);
+    if (config.configuration == tangent_configuration) surface.tangent = rotate(rotation, surface.tangent);
+    if (config.needs_view) surface.unit_view = surface.view / length(surface.view);
+    return surface;
+}
+
+struct LightingSums {
+    Vectors primary, secondary;
+    Floats primary_alpha, secondary_alpha;
+};
+
+/// One light as it falls on a surface.
+class IncidentLight {
+public:
+    IncidentLight(const LightingConfig& config, const LightingLuts& tables, const LightSource& light,
+                  const LitSurface& surface)
+        : config_(config), tables_(tables), light_(light), surface_(surface) {
+        const Vectors to_light = splat(light.position) + surface.view;
+        if (!light.directional || light.distance_attenuation) distance_ = length(to_light);
+        direction_ = light.directional ? splat(light.unit_position) : to_light / distance_;
+        if (config.needs_half_vector) {
+            const Vectors sum = direction_ + surface.unit_view;
+            half_squared_ = dot(sum, sum);
+            half_ = sum / sqrt(half_squared_);
+        }
+    }
+
+    void add_to(LightingSums& sums) const {
+        const Floats facing = fold(dot(surface_.normal, direction_));
+        const Floats attenuation = distance_attenuation();
+        const Floats spot =
+            light_.spot ? lut_lookup(lighting_table::spot + light_.number, config_.spot) : splat(1);
+        const auto dimmed = [&](const Vectors& colour, bool takes_shadow) {
+            const Vectors reaching = colour * attenuation * spot;
+            return takes_shadow && light_.shadow ? reaching * surface_.shadow : reaching;
+        };
+        const Vectors diffuse = splat(light_.ambient) + splat(light_.diffuse) * facing;
+        sums.primary = sums.primary + dimmed(diffuse, config_.shadow_primary);
+        sums.secondary = sums.secondary + dimmed(specular(facing), config_.shadow_secondary);
+    }
+
+    void set_fresnel_alphas(LightingSums& sums) const {
+        const Floats fresnel = lut_lookup(lighting_table::fresnel, config_.fresnel);
+        if (config_.fresnel_primary_alpha) sums.primary_alpha = fresnel;
+        if (config_.fresnel_secondary_alpha) sums.secondary_alpha = fresnel;
+    }
+
+private:
+    const LightingLuts::Table& table(u32 number) const { return tables_.tables[number]; }
+
+    // What faces away counts the same for a two-sided light, else not at all.
+    Floats fold(Floats cosine) const { return light_.two_sided ? abs(cosine) : max(cosine, 0); }
+
+    Floats lut_input(LutInput input) const {
+        const Vectors& normal = surface_.normal;
+        switch (input) {
+        case LutInput::normal_half: return dot(normal, half_);
+        case LutInput::view_half: return dot(surface_.unit_view, half_);
+        case LutInput::normal_view: return dot(normal, surface_.unit_view);
+        case LutInput::light_normal: return dot(direction_, normal);
+        case LutInput::light_spot: return dot(direction_, splat(light_.spot_direction));
+        case LutInput::tangent_half:
+            if (config_.configuration == tangent_configuration)
+                return dot(half_ - normal * dot(normal, half_), surface_.tangent);
+        }
+        return Floats{};
+    }
+
+    Floats lut_lookup(u32 number, const LutSampler& sampler) const {
+        const Floats x = lut_input(sampler.input);
+        if (sampler.mode == LutMode::absolute_input) return read_lut(table(number), fold(x)) * sampler.scale;
+        // The negative half of a signed table lies behind the positive one.
+        const Floats position = x * 128.0f, entry = clamp(floor(position), -128, 127);
+        return read_lut(table(number).data(), truncate(entry) & 0xFF, position, entry) * sampler.scale;
+    }
+
+    Floats lookup_or(u32 number, const LutSampler& sampler, Floats otherwise) const {
+        return sampler.used() ? lut_lookup(number, sampler) : otherwise;
+    }
+
+    Floats distance_attenuation() const {
+        if (!light_.distance_attenuation) return splat(1);
+        const Floats x = saturate(distance_ * light_.distance_scale + light_.distance_bias);
+        return read_lut(table(lighting_table::distance + light_.number), x);
+    }
+
+    Vectors specular(Floats facing) const {
+        const Floats red = lookup_or(lighting_table::reflect_red, config_.reflect_red, splat(1));
+        const Vectors reflected{red, lookup_or(lighting_table::reflect_green, config_.reflect_green, red),
+                                lookup_or(lighting_table::reflect_blue, config_.reflect_blue, red)};
+        Vectors first = splat(light_.specular0) * lookup_or(lighting_table::d0, config_.d0, splat(1));
+        Vectors second =
+            splat(light_.specular1) * reflected * lookup_or(lighting_table::d1, config_.d1, splat(1));
+        if (light_.geometric_factor0 || light_.geometric_factor1) {
+            const Floats geometric = half_squared_ == 0 ? Floats{} : min(facing / half_squared_, 1);
+            if (light_.geometric_factor0) first = first * geometric;
+            if (light_.geometric_factor1) second = second * geometric;
+        }
+        const Vectors both = first + second;
+        return config_.clamp_highlights ? both * (facing == 0 ? Floats{} : splat(1)) : both;
+    }
+
+    const LightingConfig& config_;
+    const LightingLuts& tables_;
+    const LightSource& light_;
+    const LitSurface& surface_;
+    Vectors direction_{}, half_{};
+    Floats distance_{}, half_squared_{};
+};
+
+inline LightingSums sum_lights(const LightingConfig& config, const LightingLuts& tables,
+                               const LitSurface& surface) {
+    LightingSums sums{{}, {}, splat(1), splat(1)};
+    for (u32 slot = 0; slot < config.light_count; ++slot) {
+        const IncidentLight light(config, tables, config.lights[slot], surface);
+        light.add_to(sums);
+        if (slot + 1 == config.light_count && config.fresnel.used()) light.set_fresnel_alphas(sums);
+    }
+    if (config.shadow_alpha && config.fresnel_primary_alpha) sums.primary_alpha *= surface.shadow_alpha;
+    if (config.shadow_alpha && config.fresnel_secondary_alpha) sums.secondary_alpha *= surface.shadow_alpha;
+    sums.primary = splat(config.global_ambient) + sums.primary;
+    return sums;
+}
+
+inline Colours quantise_lighting(const Vectors& colour, Floats alpha) {
+    const auto cut = [](Floats channel) { return byte_to_unit(unit_to_byte(channel)); };
+    return {cut(colour.x), cut(colour.y), cut(colour.z), cut(alpha)};
+}
+
+/// Fills the planes of both lighting colours. Those of the bump and shadow textures must be filled.
+[[gnu::flatten]] inline void fragment_lighting(const LightingConfig& config, const LightingLuts& tables,
+                                               FragmentBatch& batch) {
+    for (u32 k = 0, end = batch.vector_count(); k < end; ++k) {
+        const LightingSums sums = sum_lights(config, tables, lit_surface(config, batch, k));
+        batch.set_colours(source_plane(CombinerSource::fragment_primary), k,
+                          quantise_lighting(sums.primary, sums.primary_alpha));
+        batch.set_colours(source_plane(CombinerSource::fragment_secondary), k,
+                          quantise_lighting(sums.secondary, sums.secondary_alpha));
+    }
+}
+
+} // namespace

@@ -1,0 +1,37 @@
+// One software draw as the fragment code in `lanes/` receives it. That code is built once for each width of
+// vectors.
+#pragma once
+
+#include <span>
+
+#include "gpu/raster/combiner_program.h"
+#include "gpu/raster/rasterizer.h"
+
+/// The bytes of a buffer's pixels from `RasterJob::first_pixel` on; null without that buffer.
+struct PixelStore {
+    u8* bytes = nullptr;
+    u32 bytes_per_pixel = 0;
+};
+
+/// What has to be computed for a fragment because it can reach the result.
+struct FragmentNeeds {
+    bool colour = false; ///< false when only depth and stencil are drawn
+    bool primary = false;
+    std::array<bool, 4> texture{}; ///< the last is the procedural one
+    bool lighting = false;
+};
+
+struct RasterJob {
+    const AssembledTriangles& triangles;
+    const FragmentState& state;
+    CombinerProgram combiners;
+    FragmentNeeds needs;
+    PixelStore colour, depth;
+    u32 first_pixel = 0, pixel_count = 0; ///< those held, numbered in the order of the buffer's bytes
+};
+
+/// Draws, in their order, the triangles whose bits are set in `chosen`, as far as they lie in `limit`.
+using RasterizeTriangles = RasterStats(const RasterJob& job, std::span<const u64> chosen,
+                                       const PixelRectangle& limit);
+
+RasterizeTriangles rasterize_triangles_sse2, rasterize_triangles_avx2, rasterize_triangles_avx512;
