@@ -1,0 +1,17 @@
+/* What the code asks of the C compiler. */
+
+/* RECOMP_EXPORT marks data that a module library exports. RECOMP_HIDDEN marks data that only the
+ * generated files share, so that reading it takes a single instruction. */
+#ifdef _WIN32
+#define RECOMP_EXPORT __declspec(dllexport)
+#define RECOMP_HIDDEN
+#else
+#define RECOMP_EXPORT __attribute__((visibility("default")))
+#define RECOMP_HIDDEN __attribute__((visibility("hidden")))
+#endif
+
+#define LIKELY(x) __builtin_expect(!!(x), 1)
+#define UNLIKELY(x) __builtin_expect(!!(x), 0)
+
+/* Compilers stop inlining in large functions, and a call per access costs as much as the access. */
+#define ALWAYS_INLINE inline __attribute__((always_inline))
