@@ -20,3 +20,11 @@ foreach(floor memory fs platform cpu gpu recompiler core frontend)
     target_link_libraries(${floor} INTERFACE stubs)
 endforeach()
 target_link_libraries(stubs PUBLIC base)
+
+# The C header that every build of a title gets: its frame, and the sections that the frame includes.
+set(contract ${CMAKE_SOURCE_DIR}/src/recompiler/abi/recomp)
+file(STRINGS ${contract}/recomp.h contract_sections REGEX "^#include \"")
+list(TRANSFORM contract_sections REPLACE "#include \"(.*)\"" "${contract}/\\1")
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${contract}/recomp.h)
+embed_files(recompiler recomp_frame ${contract}/recomp.h)
+embed_files(recompiler recomp_sections ${contract_sections})

@@ -1,0 +1,149 @@
+#include "recompiler/codegen/function.h"
+
+#include <algorithm>
+
+#include "recompiler/codegen/arm.h"
+#include "recompiler/codegen/locals.h"
+#include "recompiler/codegen/thumb.h"
+#include "recompiler/discover/classify.h"
+
+namespace recompiler {
+namespace {
+
+struct Emitted {
+    Flow flow;
+    u32 length;
+};
+
+bool is_entry(const EmitContext& context, u32 address) {
+    return std::binary_search(context.entries.begin(), context.entries.end(), address);
+}
+
+// The start is compared with a slot that the host can overwrite, so a function is switched off
+// without a change of code, and the stale flag is read only on the slower way in.
+void write_start_test(std::string& out, const EmitContext& context, u32 start, size_t index) {
+    std::string expected = fmt::format("{}recomp_starts[{}]", context.prefix, index);
+    if (context.in_module) {
+        write_indented(out, "const uint32_t module_base = {}base;", context.prefix);
+        expected = fmt::format("(module_base + {})", expected);
+    }
+    write_indented(out, "uint32_t target = ctx->r[15], resume = 0;");
+    write_indented(out, "if (LIKELY(target == {})) goto L_{:08X};", expected, start);
+    write_indented(out, "STALE_CHECK({}recomp_stale[{}])", context.prefix, index);
+}
+
+void write_dispatch(std::string& out, const EmitContext& context, bool thumb) {
+    write_line(out, "dispatch:");
+    write_indented(out, "if ({}ctx->thumb) switch (target{}) {{", thumb ? "" : "!",
+                   context.in_module ? " - module_base" : "");
+    for (const u32 entry : context.entries) write_indented(out, "case 0x{0:08X}u: goto L_{0:08X};", entry);
+    write_indented(out, "}}");
+    write_indented(out, "ctx->r[15] = target;");
+    write_indented(out, "TAIL_CALL(recomp_call);");
+    write_indented(out, "RETURNED_ELSEWHERE();");
+}
+
+// The whole block is charged before its first instruction runs, whether or not it runs to its end.
+void open_block(std::string& out, const EmitContext& context, std::span<const u32> from_here) {
+    const auto end = std::find_if(from_here.begin() + 1, from_here.end(),
+                                  [&](u32 address) { return is_entry(context, address); });
+    write_line(out, "L_{:08X}:", from_here.front());
+    write_indented(out, "BLOCK({}, {});", address_text(context.in_module, from_here.front()),
+                   end - from_here.begin());
+}
+
+u16 halfword_or_zero(const GuestModule& image, u32 address) {
+    return image.contains(address, 2) ? image.halfword(address) : 0;
+}
+
+Emitted write_thumb_instruction(std::string& out, const GuestModule& image, EmitContext& context,
+                                u32 address) {
+    const u16 first = halfword_or_zero(image, address), second = halfword_or_zero(image, address + 2);
+    write_indented(out, "/* {:08X} {:04X} */", address, first);
+    emit_span_declarations(out, context.span_plan, address);
+    return {emit_thumb({out, context, address, first, true}, second),
+            classify_thumb(first, true, second, address).length};
+}
+
+Emitted write_arm_instruction(std::string& out, const GuestModule& image, EmitContext& context, u32 address) {
+    const Instruction in{out, context, address, image.contains(address, 4) ? image.word(address) : 0, false};
+    in.line("/* {:08X} {:08X} */", address, in.opcode);
+    emit_span_declarations(out, context.span_plan, address);
+
+    const u32 condition = in.field(28, 4);
+    if (condition == condition_always) return {emit_arm(in), 4};
+    if (condition > condition_always) return {emit_arm_unconditional(in), 4};
+    in.line("if ({}) {{", condition_text(condition));
+    emit_arm(in);
+    in.line("}}");
+    return {Flow::Continues, 4};
+}
+
+// The host may stop the code at an interpreted instruction, and must be able to come back after it.
+std::vector<u32> entries_with_resumptions(const DiscoveredFunction& function,
+                                          std::span<const u32> interpret_sites) {
+    std::vector<u32> entries = function.entries;
+    for (const u32 site : interpret_sites) {
+        const auto next = std::upper_bound(function.instructions.begin(), function.instructions.end(), site);
+        if (next != function.instructions.end()) entries.push_back(*next);
+    }
+    std::sort(entries.begin(), entries.end());
+    entries.erase(std::unique(entries.begin(), entries.end()), entries.end());
+    return entries;
+}
+
+std::vector<InstructionText> instruction_texts(std::string_view body, std::span<const LineRecord> line_map) {
+    std::vector<InstructionText> texts;
+    texts.reserve(line_map.size());
+    for (const LineRecord& line : line_map)
+        texts.push_back({line.address, body.substr(line.begin, line.end - line.begin)});
+    return texts;
+}
+
+} // namespace
+
+void emit_function(std::string& out, const GuestModule& image, EmitContext& context, const KeptFunction& kept,
+                   size_t index, std::vector<LineRecord>* line_map) {
+    const DiscoveredFunction& function = *kept.function;
+    write_start_test(out, context, kept.start, index);
+    write_dispatch(out, context, function.thumb);
+
+    for (std::span rest = function.instructions; !rest.empty(); rest = rest.subspan(1)) {
+        const u32 address = rest.front();
+        if (is_entry(context, address)) open_block(out, context, rest);
+
+        const size_t begin = out.size();
+        const auto [flow, length] = function.thumb ? write_thumb_instruction(out, image, context, address)
+                                                   : write_arm_instruction(out, image, context, address);
+        if (line_map) line_map->push_back({address, begin, out.size()});
+
+        const u32 next = address + length;
+        if (flow == Flow::Continues && (rest.size() == 1 || rest[1] != next))
+            write_indented(out, "target = {}; goto dispatch;", address_text(context.in_module, next));
+    }
+    write_indented(out, "OUT_OF_BUDGET();");
+}
+
+WrittenFunction write_function(const UnitScope& unit, const KeptFunction& kept, size_t index) {
+    std::string body;
+    std::vector<LineRecord> line_map;
+    EmitContext first{kept.function->entries, unit.names, unit.prefix, {}, {}, nullptr, unit.in_module};
+    emit_function(body, unit.image, first, kept, index, &line_map);
+
+    WrittenFunction written;
+    written.entries = entries_with_resumptions(*kept.function, first.interpret_sites);
+    const SpanPlan plan = hoist_spans(written.entries, instruction_texts(body, line_map), first.accesses);
+
+    body.clear();
+    EmitContext second{written.entries, unit.names, unit.prefix, {}, {}, &plan, unit.in_module};
+    emit_function(body, unit.image, second, kept, index, nullptr);
+
+    write_line(written.text, "uint32_t {}(Context *ctx) {{", kept.name);
+    write_indented(written.text, "STACK_CHECK();");
+    written.text += keep_in_locals(body);
+    write_line(written.text, "}}");
+    written.text += default_macros;
+    return written;
+}
+
+} // namespace recompiler

@@ -1,0 +1,22 @@
+// Describes which guest bytes each function of a unit is made from, as hashed pieces. By them the
+// host finds the functions whose code a mod or a patch has changed.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "recompiler/abi/contract.h"
+#include "recompiler/codegen/select.h"
+#include "recompiler/image/guest_image.h"
+
+namespace recompiler {
+
+struct UnitOrigins {
+    std::vector<abi::Piece> pieces;
+    std::vector<abi::Origin> functions; // in the order of `kept`
+    std::vector<abi::Run> runs;
+};
+
+UnitOrigins trace_origins(const GuestModule& image, std::span<const KeptFunction> kept);
+
+} // namespace recompiler
