@@ -1,6 +1,12 @@
 # What single floors need beyond their sources: system libraries, embedded files, flags of single files.
 target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
 
+# Names the functions and lines in a crash report. It comes with g++ on Linux.
+if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)
+    target_link_libraries(base PRIVATE backtrace)
+    target_compile_definitions(base PRIVATE MORVEK_HAS_LIBBACKTRACE)
+endif()
+
 # Sources named *_avx2.cpp and *_avx512.cpp are only called after the processor was asked.
 function(build_for_instruction_set name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*_${name}.cpp)

@@ -34,7 +34,7 @@ std::optional<std::filesystem::path> user_cache_dir(std::string_view name) {
     return user_dir("LOCALAPPDATA", "XDG_CACHE_HOME", ".cache", name);
 }
 
-std::optional<std::filesystem::path> program_dir() {
+std::optional<std::filesystem::path> program_file() {
 #ifdef _WIN32
     constexpr DWORD longest_path = 32768;
     std::wstring name(longest_path, L'\0');
@@ -45,7 +45,13 @@ std::optional<std::filesystem::path> program_dir() {
     const auto program = std::filesystem::read_symlink("/proc/self/exe", ignored);
 #endif
     if (program.empty()) return std::nullopt;
-    return program.parent_path();
+    return program;
+}
+
+std::optional<std::filesystem::path> program_dir() {
+    const auto program = program_file();
+    if (!program) return std::nullopt;
+    return program->parent_path();
 }
 
 } // namespace base

@@ -19,7 +19,8 @@ std::optional<std::filesystem::path> user_data_dir(std::string_view name);
 /// `name` below LOCALAPPDATA, or below ~/.cache: for what can be made again.
 std::optional<std::filesystem::path> user_cache_dir(std::string_view name);
 
-/// The folder that the running program's file is in.
+/// The running program's file, and the folder that it is in.
+std::optional<std::filesystem::path> program_file();
 std::optional<std::filesystem::path> program_dir();
 
 } // namespace base

@@ -5,6 +5,8 @@
 
 #include <pthread.h>
 
+#include "base/log/crash.h"
+
 namespace base {
 namespace {
 
@@ -29,6 +31,7 @@ void name_for_debuggers(const std::string& name) {
 Result<std::jthread> start_thread(std::string name, std::function<void(std::stop_token)> body) {
     try {
         return std::jthread([name = std::move(name), body = std::move(body)](const std::stop_token& stop) {
+            const CrashStack room_for_a_report;
             own_name = name;
             name_for_debuggers(name);
             run_guarded([&] { body(stop); });

@@ -1,0 +1,50 @@
+#include "base/console.h"
+
+#ifdef _WIN32
+#include <fcntl.h>
+#include <io.h>
+#include <windows.h>
+#else
+#include <unistd.h>
+#endif
+
+#include <fmt/format.h>
+
+namespace base {
+
+#ifdef _WIN32
+
+void prepare_console() {
+    SetConsoleOutputCP(CP_UTF8);
+    for (std::FILE* stream : {stdout, stderr}) _setmode(_fileno(stream), _O_BINARY);
+}
+
+bool shows_colours(std::FILE* stream) {
+    const auto console = reinterpret_cast<HANDLE>(_get_osfhandle(_fileno(stream)));
+    DWORD mode = 0;
+    return GetConsoleMode(console, &mode) && (mode & ENABLE_VIRTUAL_TERMINAL_PROCESSING) != 0;
+}
+
+#else
+
+void prepare_console() {}
+
+bool shows_colours(std::FILE* stream) {
+    return isatty(fileno(stream)) != 0;
+}
+
+#endif
+
+void print_text(std::FILE* stream, std::string_view text) {
+    std::fwrite(text.data(), 1, text.size(), stream);
+    std::fflush(stream);
+}
+
+void print_line(std::FILE* stream, std::string_view line) {
+    fmt::memory_buffer whole;
+    whole.append(line);
+    whole.push_back('\n');
+    print_text(stream, {whole.data(), whole.size()});
+}
+
+} // namespace base

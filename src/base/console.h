@@ -1,0 +1,21 @@
+// Text for standard output and standard error. A stream that is closed or full is no reason to stop: errors
+// are ignored.
+#pragma once
+
+#include <cstdio>
+#include <string_view>
+
+namespace base {
+
+/// Makes both streams carry the same bytes on every system: UTF-8, with plain "\n" line ends.
+void prepare_console();
+
+/// Whether the stream goes to a terminal that understands colour codes.
+bool shows_colours(std::FILE* stream);
+
+void print_text(std::FILE* stream, std::string_view text);
+
+/// With its line end, in one write, so that lines of different threads do not mix.
+void print_line(std::FILE* stream, std::string_view line);
+
+} // namespace base

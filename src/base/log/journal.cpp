@@ -1,0 +1,72 @@
+#include "base/log/journal.h"
+
+#include <chrono>
+
+#include "base/console.h"
+#include "base/log/filter.h"
+
+namespace base {
+namespace {
+
+/// A presenter introduces itself as "Vulkan on <GPU>, ..." or "OpenGL <version> on <GPU>".
+std::optional<std::string> gpu_named_in(std::string_view target, std::string_view message) {
+    constexpr std::string_view vulkan = "Vulkan on ", opengl = "OpenGL ", on = " on ";
+    if (!target.starts_with("morvek_gpu::backend")) return std::nullopt;
+    if (message.starts_with(vulkan)) {
+        message.remove_prefix(vulkan.size());
+        return fmt::format("{} (Vulkan)", message.substr(0, message.find(',')));
+    }
+    const size_t at = message.starts_with(opengl) ? message.find(on, opengl.size()) : message.npos;
+    if (at == message.npos) return std::nullopt;
+    return fmt::format("{} (OpenGL)", message.substr(at + on.size()));
+}
+
+} // namespace
+
+void Journal::open_file(const std::filesystem::path& folder) {
+    const auto path = folder / "morvek.log";
+    std::ignore = create_folders(folder);
+    std::ignore = rename_file(path, folder / "morvek.previous.log");
+    auto opened = base::open_file(path, "wb");
+    if (!opened) return;
+    std::setvbuf(opened->get(), nullptr, _IONBF, 0);
+
+    const std::lock_guard lock(mutex);
+    file = std::move(*opened);
+    for (const auto& line : ring) write_to_file(line);
+}
+
+std::string Journal::add(f64 seconds, LogLevel level, std::string_view target, std::string_view message) {
+    std::string line = fmt::format("[{:9.3f} {:<5} {}] {}", seconds, level_name(level), target, message);
+    auto gpu = gpu_named_in(target, message);
+
+    const std::lock_guard lock(mutex);
+    write_to_file(line);
+    if (gpu) gpu_name = std::move(gpu);
+    push(line);
+    return line;
+}
+
+void Journal::add_crash(std::string_view line, std::string (*backtrace)()) {
+    constexpr std::chrono::milliseconds patience{100};
+    const std::unique_lock lock(mutex, patience);
+    write_to_file(line);
+    if (file) write_to_file(backtrace());
+    if (lock) push(line);
+}
+
+RecentLog Journal::recent() const {
+    const std::lock_guard lock(mutex);
+    return {{ring.begin(), ring.end()}, gpu_name};
+}
+
+void Journal::write_to_file(std::string_view line) {
+    if (file) print_line(file.get(), line);
+}
+
+void Journal::push(std::string_view line) {
+    if (ring.size() == ring_size) ring.pop_front();
+    ring.emplace_back(line);
+}
+
+} // namespace base

@@ -1,0 +1,19 @@
+// The program's own log sink: it filters records, shows them on standard error and keeps them in the journal.
+// MORVEK_LOG holds the filter (see `filter.h`); MORVEK_LOG_STYLE is "always" or "never" to force or forbid
+// colours.
+#pragma once
+
+#include "base/log/journal.h"
+
+namespace base {
+
+/// Does nothing the second time.
+void install_logger();
+
+/// The process's journal. It is never destroyed, so a thread may log, or crash, while the program ends.
+Journal& journal();
+
+/// Since the logger was installed.
+f64 log_seconds();
+
+} // namespace base

@@ -1,0 +1,87 @@
+// Each crash happens in a second copy of this test program; its log is read afterwards.
+#include <doctest/doctest.h>
+
+#include <thread>
+
+#include "base/log/crash.h"
+#include "base/log/logger.h"
+#include "base/paths.h"
+#include "base/process.h"
+#include "base/thread.h"
+#include "support/sandbox.h"
+
+namespace {
+
+[[gnu::noinline]] void write_to_nowhere() {
+    int* volatile nowhere = reinterpret_cast<int*>(0x10);
+    *nowhere = 1;
+}
+
+[[gnu::noinline]] int recurse_for_ever(int depth) {
+    const volatile int on_the_stack = depth;
+    return on_the_stack < 0 ? 0 : recurse_for_ever(depth + 1) + on_the_stack;
+}
+
+[[gnu::noinline]] void throw_two_lines() {
+    throw std::runtime_error("one\ntwo");
+}
+
+void on_worker(void (*body)()) {
+    base::start_thread("worker", [=](std::stop_token) { body(); })->join();
+}
+
+struct Crash {
+    std::string name;
+    void (*cause)();
+    std::string line;
+    /// What the backtrace must name, where functions have names.
+    std::string function;
+    bool survived = false;
+};
+
+const Crash crashes[] = {
+    {"access", write_to_nowhere, "PANIC] thread 'main' crashed: bad memory access", "write_to_nowhere"},
+    {"abort", [] { on_worker(std::abort); }, "PANIC] thread 'worker' crashed: aborted", "run_guarded"},
+    {"overflow", [] { on_worker([] { recurse_for_ever(0); }); },
+     "PANIC] thread 'worker' crashed: ", "recurse_for_ever"},
+    {"uncaught", [] { std::thread(throw_two_lines).join(); }, "PANIC] thread '<unnamed>' failed: one two",
+     "throw_two_lines"},
+    {"caught", [] { on_worker(throw_two_lines); }, "PANIC] thread 'worker' failed: one two", "run_guarded",
+     true},
+};
+
+} // namespace
+
+TEST_CASE("the crashing copy" * doctest::skip()) {
+    base::install_logger();
+    base::install_panic_hook();
+    base::journal().open_file(base::text_to_path(base::environment_variable("TMPDIR").value()));
+    std::ranges::find(crashes, base::environment_variable("CRASH").value(), &Crash::name)->cause();
+    CHECK(base::journal().recent().lines.size() == 1);
+}
+
+TEST_CASE("a crash on any thread leaves one line and a backtrace in the log") {
+    for (const Crash& crash : crashes) {
+        INFO(crash.name);
+        const TempFolder folder;
+        // The copy has no chance to remove its temporary files, so they go where its log goes.
+        const ScopedVariable temporary("TMPDIR", base::path_to_text(folder.path));
+        const ScopedVariable temporary_on_windows("TMP", base::path_to_text(folder.path));
+        const ScopedVariable kind("CRASH", crash.name);
+        const auto copy = base::run_process({.program = base::program_file().value(),
+                                             .args = {"--no-skip", "--test-case=the crashing copy"},
+                                             .working_dir = folder.path});
+        REQUIRE(copy);
+        CHECK(copy->succeeded() == crash.survived);
+        CHECK(copy->errors.find(crash.line) != std::string::npos);
+
+        const std::string log = *base::read_text_file(folder / "morvek.log");
+        INFO(log);
+        const auto lines = base::split_lines(log);
+        REQUIRE(lines.size() > 3);
+        CHECK(lines[0].substr(11).starts_with(crash.line));
+        CHECK(lines[1].starts_with("   0: "));
+        CHECK(log.rfind("PANIC") == log.find("PANIC"));
+        if (!base::on_windows) CHECK(log.find(crash.function) != log.npos);
+    }
+}
