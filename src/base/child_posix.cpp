@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "base/child.h"
+#include "base/guarded.h"
 
 namespace base {
 namespace {
@@ -199,6 +200,20 @@ FinishedProcess Child::finish() {
             .code = static_cast<u32>(WIFSIGNALED(status) ? WTERMSIG(status) : WEXITSTATUS(status)),
             .output = read_stream(handles->output),
             .errors = read_stream(handles->errors)};
+}
+
+Result<void> launch_process(const Command& command) {
+    const Descriptor nothing(open("/dev/null", O_RDWR | O_CLOEXEC));
+    const Result<pid_t> child =
+        spawn({.words = command_words(command), .streams = {nothing.get(), nothing.get(), nothing.get()}});
+    TRY(child);
+    // Each launch collects the earlier ones that have ended, so that no thread has to wait for them.
+    static Guarded<std::vector<pid_t>> launched;
+    launched.with([&](std::vector<pid_t>& children) {
+        std::erase_if(children, [](pid_t earlier) { return waitpid(earlier, nullptr, WNOHANG) != 0; });
+        children.push_back(*child);
+    });
+    return {};
 }
 
 } // namespace base

@@ -151,6 +151,18 @@ FinishedProcess Child::finish() {
     return {.code = code, .output = read_stream(handles->output), .errors = read_stream(handles->errors)};
 }
 
+Result<void> launch_process(const Command& command) {
+    std::wstring line = command_line(command);
+    STARTUPINFOW startup{.cb = sizeof startup};
+    PROCESS_INFORMATION started{};
+    if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
+                        &started))
+        return last_system_error();
+    CloseHandle(started.hThread);
+    CloseHandle(started.hProcess);
+    return {};
+}
+
 } // namespace base
 
 #endif

@@ -121,6 +121,20 @@ bool is_folder(const std::filesystem::path& path) {
     return std::filesystem::is_directory(path, ignored);
 }
 
+bool is_link(const std::filesystem::path& path) {
+#ifdef _WIN32
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(path.c_str(), &found);
+    if (search == INVALID_HANDLE_VALUE) return false;
+    FindClose(search);
+    return (found.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
+           IsReparseTagNameSurrogate(found.dwReserved0);
+#else
+    std::error_code ignored;
+    return std::filesystem::is_symlink(path, ignored);
+#endif
+}
+
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path) {
     std::vector<std::filesystem::path> entries;
     std::error_code code;

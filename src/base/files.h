@@ -48,6 +48,9 @@ bool is_folder(const std::filesystem::path& path);
 /// A file, a folder or anything else.
 bool path_exists(const std::filesystem::path& path);
 
+/// A symbolic link, or on Windows also a junction.
+bool is_link(const std::filesystem::path& path);
+
 /// The paths directly in a folder, in byte order of their names.
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path);
 

@@ -39,6 +39,10 @@ struct FinishedProcess {
 /// program could not be started.
 Result<FinishedProcess> run_process(const Command& command);
 
+/// Starts a program that is the user's from then on, such as a file manager: it is not waited for and may
+/// outlive this one. Only the command's program and arguments count.
+Result<void> launch_process(const Command& command);
+
 /// "exit code: 1"; a status with its top bit set, which is a crash on Windows, as "exit code: 0xc0000005".
 std::string describe_ending(const FinishedProcess& process);
 

@@ -1,6 +1,12 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <clocale>
+#include <cwctype>
+
+#ifdef _WIN32
+#include <windows.h>
+#endif
 
 namespace base {
 namespace {
@@ -146,6 +152,19 @@ std::string_view trim(std::string_view text) {
         text = text.substr(0, last);
     }
     return text;
+}
+
+bool is_alphanumeric(char32_t character) {
+#ifdef _WIN32
+    return character < first_beyond_16_bits && IsCharAlphaNumericW(static_cast<wchar_t>(character));
+#else
+    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return unicode ? iswalnum_l(character, unicode) : std::iswalnum(character);
+#endif
+}
+
+bool is_ascii_name_character(char32_t character) {
+    return character == '-' || character == '_' || (character < 0x80 && is_alphanumeric(character));
 }
 
 std::string ascii_lower(std::string_view text) {

@@ -33,6 +33,12 @@ std::filesystem::path text_to_path(std::string_view text);
 bool is_white_space(char32_t character);
 std::string_view trim(std::string_view text);
 
+/// A letter or digit of any script, as far as the system's tables know it.
+bool is_alphanumeric(char32_t character);
+
+/// A to Z, a to z, 0 to 9, "-" and "_".
+bool is_ascii_name_character(char32_t character);
+
 /// Only A to Z change.
 std::string ascii_lower(std::string_view text);
 std::string ascii_upper(std::string_view text);
