@@ -1,0 +1,53 @@
+#include "frontend/settings/settings.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "frontend/settings/fields.h"
+
+std::string title_key(u64 program_id) {
+    return fmt::format("{:016X}", program_id);
+}
+
+bool has_game_settings(const Settings& settings, u64 program_id) {
+    return settings.per_game.contains(title_key(program_id));
+}
+
+Settings effective_game_settings(const Settings& settings, std::optional<u64> program_id) {
+    Settings effective = settings;
+    if (!program_id || !has_game_settings(settings, *program_id)) return effective;
+    for_each_override(settings.per_game.at(title_key(*program_id)), [&](auto, const auto& own, auto general) {
+        if (own) effective.*general = *own;
+    });
+    return effective;
+}
+
+void switch_enhancement(Settings& settings, u64 program_id, const std::string& name, bool on) {
+    auto& names = settings.enhancements[title_key(program_id)];
+    std::erase(names, name);
+    if (on) names.push_back(name);
+}
+
+f32 volume_in_force(const Settings& settings) {
+    if (settings.mute) return 0;
+    return std::isfinite(settings.volume) ? std::clamp(settings.volume, 0.0f, 1.0f) : Settings{}.volume;
+}
+
+f32 slider_in_force(const Settings& settings) {
+    constexpr u32 full_depth = 100;
+    if (settings.stereo == Stereo::off) return 0;
+    return static_cast<f32>(std::min(settings.depth_3d, full_depth)) / full_depth;
+}
+
+std::string player_name(const Settings& settings) {
+    const std::string name = cut_nickname(settings.nickname);
+    return name.empty() ? "Player" : name;
+}
+
+std::string cut_nickname(std::string_view nickname) {
+    constexpr size_t longest_nickname = 10;
+    return base::to_utf8(base::to_code_points(base::trim(nickname)).substr(0, longest_nickname));
+}

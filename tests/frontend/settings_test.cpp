@@ -1,0 +1,218 @@
+#include <doctest/doctest.h>
+
+#include <random>
+
+#include "base/environment.h"
+#include "base/files.h"
+#include "frontend/settings/document.h"
+#include "frontend/settings/store.h"
+#include "support/log_capture.h"
+#include "support/sandbox.h"
+
+namespace {
+
+constexpr u64 title = 0x0004000000A6C300;
+
+Settings unusual_settings() {
+    Settings settings{.games = base::text_to_path("C:\\Spiele\\\"é\""), .background = "", .volume = 1e-7f};
+    settings.nickname = "a\tb\x7F\n";
+    settings.console_id = ~u64{0};
+    settings.pad.zl = platform::GamepadButton::Unknown;
+    settings.enhancements = {{"A", {}}, {"a.b", {"one"}}, {"", {"one", "two"}}};
+    settings.per_game = {{title_key(title), {.scale = 3, .layout = Layout::large_top}}, {"no title", {}}};
+    return settings;
+}
+
+struct SettingsFolder {
+    TempFolder folder;
+    ScopedVariable appdata{"APPDATA", base::path_to_text(folder.path)};
+    std::filesystem::path file = folder / "morvek/settings.toml", copy = folder / "morvek/settings.toml.bad";
+    LogCapture log;
+
+    void put(std::string_view text) const {
+        REQUIRE(base::create_folders(file.parent_path()));
+        REQUIRE(base::write_file(file, text));
+    }
+};
+
+} // namespace
+
+TEST_CASE("hand-written settings are read forgivingly") {
+    const std::pair<std::string, Settings> cases[] = {
+        {"", {}},
+        {"Language = 'german'\nunknown = [1, {a = 2}]\n[keys]\nhome = 3", {}},
+        {"layout = 'Top_only'\ncamera = 'nothing'\nlanguage = 3\nstereo = 1979-05-27\nrenderer = 'software'\n"
+         "mute = true\n[filter]",
+         {.mute = true}},
+        {"\xEF\xBB\xBFvolume = 0\r\nscale = 4_294_967_295\r\n", {.scale = 0xFFFFFFFF, .volume = 0}},
+        {"games = ''\nlanguage = 'chinese_traditional'", {.games = "", .language = Language{11}}},
+        {"keys.a = 'KeyP'\npad = {zr = 'C'}",
+         {.keys = {.a = platform::Key::KeyP}, .pad = {.zr = platform::GamepadButton::C}}},
+        {"[per_game.abc]\nlayout = 2\nfilter = 'sharp'\nvolume = 'x'",
+         {.per_game = {{"abc", {.filter = Filter::sharp}}}}},
+        {"console_id = 9223372036854775807", {.console_id = ~u64{0} >> 1}},
+        {"mute = true\r\n  'console_id'=+9_223_372_036_854_775_808 # mine\r\n",
+         {.mute = true, .console_id = u64{1} << 63}},
+        {"\xEF\xBB\xBF"
+         "console_id = 0xFFFFFFFFFFFFFFFE",
+         {.console_id = ~u64{1}}},
+        {"nickname = '''\nconsole_id = 18446744073709551614'''\nconsole_id = 18446744073709551615",
+         {.nickname = "console_id = 18446744073709551614", .console_id = ~u64{0}}},
+    };
+    for (const auto& [text, expected] : cases) {
+        INFO(text);
+        const auto read = deserialize_settings(text);
+        REQUIRE_MESSAGE(read, read.error().message);
+        CHECK(*read == expected);
+    }
+}
+
+TEST_CASE("a wrong value refuses the file, with its key and what was expected") {
+    const std::pair<std::string, std::string> cases[] = {
+        {"\nresolution = 3.0", "line 2: expected an integer from 0 to 4294967295 for `resolution`"},
+        {"scale = 4294967296", "`scale`"},
+        {"room_port = 70000", "0 to 65535 for `room_port`"},
+        {"console_id = -1", "`console_id`"},
+        {"console_id = 18446744073709551616", "line 1"},
+        {"scale = 18446744073709551615\nconsole_id = 0", "line 1"},
+        {"console_id = 18446744073709551615\nmute = 1", "a boolean for `mute`"},
+        {"volume = true", "a number for `volume`"},
+        {"games = 7", "a string for `games`"},
+        {"keys = 'KeyX'", "struct Keys"},
+        {"pad = 1", "struct PadButtons"},
+        {"per_game.A = false", "struct GameSettings"},
+        {"per_game = 2", "a table for `per_game`"},
+        {"per_game.A.resolution = '3'", "`per_game.A.resolution`"},
+        {"keys.a = 'keyx'", "`keys.a`"},
+        {"pad.b = 88", "`pad.b`"},
+        {"enhancements.A = 'wide'", "a list of strings for `enhancements.A`"},
+        {"enhancements.A = ['wide', 2]", "a string for `enhancements.A`"},
+        {"mute = true\nmute = true", "line 2"},
+        {"[!", "line 1"},
+    };
+    for (const auto& [text, error] : cases) {
+        INFO(text);
+        const auto read = deserialize_settings(text);
+        REQUIRE_FALSE(read);
+        CHECK_MESSAGE(read.error().message.find(error) != std::string::npos, read.error().message);
+    }
+}
+
+TEST_CASE("what is written reads back the same") {
+    const std::string text = *serialize_settings(unusual_settings());
+    CHECK(*deserialize_settings(text) == unusual_settings());
+    CHECK(text.find("\nvolume = 1.0e-07\n") != text.npos);
+    CHECK(text.ends_with(
+        "\n[enhancements]\n\"\" = [\n    \"one\",\n    \"two\",\n]\nA = []\n\"a.b\" = [\"one\"]\n"
+        "\n[per_game.0004000000A6C300]\nscale = 3\nlayout = \"large_top\"\n"
+        "\n[per_game.\"no title\"]\n"));
+
+    for (int code = 0; code <= static_cast<int>(platform::Key::F35); ++code) {
+        const Settings settings{.keys = {.c_right = static_cast<platform::Key>(code)}};
+        CHECK(*deserialize_settings(*serialize_settings(settings)) == settings);
+    }
+    CHECK(static_cast<int>(platform::Key::F35) == 193);
+}
+
+TEST_CASE("a damaged file is refused, or is read as something that can be saved") {
+    const std::string whole = *serialize_settings(unusual_settings());
+    constexpr std::string_view likely = "\"'[]{}=.,#\n\\_-+09exnaT: ";
+    std::mt19937 random(7);
+    for (int round = 0; round < 3000; ++round) {
+        std::string text = whole.substr(0, round % 3 ? whole.size() : 1 + random() % whole.size());
+        for (int changes = round % 4; changes > 0; --changes)
+            text[random() % text.size()] = likely[random() % likely.size()];
+        const auto read = deserialize_settings(text);
+        if (!read) continue;
+        const std::string saved = *serialize_settings(*read);
+        CHECK(*serialize_settings(*deserialize_settings(saved)) == saved);
+    }
+}
+
+TEST_CASE("a title's own settings count for that title alone") {
+    Settings settings;
+    settings.per_game["0004000000A6C300"] = {.scale = 3, .layout = Layout::side_by_side, .recompiled = false};
+    settings.per_game["0004000000a6c400"] = {.scale = 5};
+    settings.per_game["0004000000A6C500"] = {};
+
+    Settings expected = settings;
+    expected.scale = 3;
+    expected.layout = Layout::side_by_side;
+    expected.recompiled = false;
+    CHECK(effective_game_settings(settings, title) == expected);
+    for (const std::optional<u64> other : {std::optional(title + 0x100), {title + 0x200}, {}})
+        CHECK(effective_game_settings(settings, other) == settings);
+    CHECK_FALSE(has_game_settings(settings, title + 0x100));
+    CHECK(has_game_settings(settings, title + 0x200));
+}
+
+TEST_CASE("enhancements are listed in the order in which they were switched on") {
+    Settings settings;
+    for (const char* name : {"A", "B", "A"}) switch_enhancement(settings, title, name, true);
+    CHECK(settings.enhancements.at("0004000000A6C300") == std::vector<std::string>{"B", "A"});
+    for (const char* name : {"A", "B"}) switch_enhancement(settings, title, name, false);
+    CHECK(settings.enhancements.at("0004000000A6C300").empty());
+}
+
+TEST_CASE("numbers and names are limited where they are used") {
+    CHECK(volume_in_force({.volume = 7}) == 1);
+    CHECK(volume_in_force({.volume = -1}) == 0);
+    CHECK(volume_in_force({.volume = 0.5f, .mute = true}) == 0);
+    CHECK(volume_in_force(*deserialize_settings("volume = nan")) == 1);
+    CHECK(slider_in_force({.stereo = Stereo::anaglyph, .depth_3d = 250}) == 1);
+    CHECK(slider_in_force({.stereo = Stereo::anaglyph}) == 0.5f);
+    CHECK(slider_in_force({}) == 0);
+    CHECK(player_name({.nickname = " \t"}) == "Player");
+    CHECK(player_name({.nickname = " Éléonore-Aimée "}) == "Éléonore-A");
+}
+
+TEST_CASE_FIXTURE(SettingsFolder, "settings are saved and loaded without a word") {
+    CHECK(load_settings() == Settings{});
+    save_settings({});
+    save_settings(unusual_settings());
+    CHECK(load_settings() == unusual_settings());
+    CHECK(base::list_folder(file.parent_path())->size() == 1);
+    CHECK(log.messages().empty());
+}
+
+TEST_CASE_FIXTURE(SettingsFolder, "a file that cannot be used is copied aside before it is replaced") {
+    for (const std::string_view text : {"mute = 'yes'", "nickname = '\xE9'"}) {
+        put(text);
+        CHECK(load_settings() == Settings{});
+        CHECK(*base::read_text_file(file) == text);
+        save_settings({.mute = true});
+        CHECK(*base::read_text_file(copy) == text);
+        CHECK(load_settings().mute);
+    }
+    CHECK(log.messages().at(0) ==
+          fmt::format("could not read {}, line 1: expected a boolean for `mute`, using the "
+                      "defaults, it is kept as {}.bad",
+                      base::path_to_text(*settings_path()), base::path_to_text(*settings_path())));
+}
+
+TEST_CASE_FIXTURE(SettingsFolder, "when no copy can be kept, the file is left alone") {
+    put("mute = 'yes'");
+    REQUIRE(base::create_folders(copy / "in the way"));
+    save_settings(load_settings());
+    save_settings({});
+    CHECK(*base::read_text_file(file) == "mute = 'yes'");
+    CHECK(log.count("could not save the settings") == 1);
+}
+
+TEST_CASE_FIXTURE(SettingsFolder, "a path that is no text fails the save and keeps the file") {
+    put("mute = true");
+    using Unit = std::filesystem::path::value_type;
+    const auto stray = static_cast<Unit>(base::on_windows ? 0xD800 : 0xFF);
+    save_settings({.camera_picture = std::basic_string(1, stray)});
+    CHECK(log.has("settings.toml, path contains invalid UTF-8 characters"));
+    CHECK(*base::read_text_file(file) == "mute = true");
+}
+
+TEST_CASE_FIXTURE(SettingsFolder, "a linked file stays linked" * doctest::skip(base::on_windows)) {
+    put("");
+    std::filesystem::rename(file, folder / "synced.toml");
+    std::filesystem::create_symlink("../synced.toml", file);
+    save_settings({.mute = true});
+    CHECK(base::is_link(file));
+    CHECK(deserialize_settings(*base::read_text_file(folder / "synced.toml"))->mute);
+}
