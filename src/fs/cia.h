@@ -10,6 +10,13 @@
 #include "fs/error.h"
 #include "fs/rom_image.h"
 
+/// The upper half of a title id. Games have other values.
+enum class TitleKind : u32 { download_play = 0x00040001, update = 0x0004000E, dlc = 0x0004008C };
+
+constexpr TitleKind title_kind(u64 title_id) {
+    return static_cast<TitleKind>(title_id >> 32);
+}
+
 struct ContentChunk {
     bool present = false; ///< An archive may list contents that it does not hold.
     u64 offset = 0;       ///< In the archive; as stated, so possibly past its end.
@@ -26,8 +33,8 @@ struct Cia {
     u64 title_id = 0;
     u16 title_version = 0;
 
-    bool is_update() const { return title_id >> 32 == 0x0004000E; }
-    bool is_dlc() const { return title_id >> 32 == 0x0004008C; }
+    bool is_update() const { return title_kind(title_id) == TitleKind::update; }
+    bool is_dlc() const { return title_kind(title_id) == TitleKind::dlc; }
     /// A game, its updates and its add-on content share the low half of their ids.
     bool belongs_to(u64 program_id) const {
         return static_cast<u32>(title_id) == static_cast<u32>(program_id);

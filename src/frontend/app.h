@@ -1,0 +1,52 @@
+// The front end's whole state. `run` builds one and only the main thread ever touches it; workers get
+// channels, flags and locked records of their own. Functions take the members that they need rather than all
+// of it, so most can be tested without a window.
+#pragma once
+
+#include "core/boot_config.h"
+#include "frontend/chat/state.h"
+#include "frontend/frame/hook_display.h"
+#include "frontend/frame/pacing.h"
+#include "frontend/hooks.h"
+#include "frontend/host_clock.h"
+#include "frontend/input/held.h"
+#include "frontend/jobs/job.h"
+#include "frontend/library/state.h"
+#include "frontend/running_game.h"
+#include "frontend/settings/settings.h"
+#include "frontend/start/command_line.h"
+#include "frontend/ui/state.h"
+#include "frontend/window/state.h"
+
+struct App {
+    /// No title runs yet, the hooks are neutral, and there is no data directory.
+    App(CommandLine command_line, Settings loaded_settings, HostClock host_clock = {});
+
+    // Fixed for the run.
+    CommandLine args;
+    HostClock clock;
+    std::optional<std::filesystem::path> data_dir;
+    /// Null when no recompiled title is part of the program.
+    const abi::LinkedTitle* linked_title = nullptr;
+    /// Never null.
+    std::unique_ptr<AppHooks> hooks = std::make_unique<AppHooks>();
+
+    /// What the user chose, and what is saved.
+    Settings settings;
+    /// The same with the running title's own settings over it: what is obeyed.
+    Settings effective_settings;
+
+    WindowState window;
+    Pacing pacing;
+    HookDisplay hook_display;
+    HeldInput held;
+    UiState ui;
+    ChatOverlay chat;
+    LibraryState library;
+    Jobs jobs;
+
+    /// Left for the next boot, which is that of a Download Play child.
+    std::optional<DlpLaunchParameter> dlp_launch;
+    /// Nothing while the library is shown. Last, so that it goes before the window and devices that it uses.
+    std::optional<RunningGame> game;
+};

@@ -1,0 +1,16 @@
+// Puts a title into `App` and takes it out again. All of it runs on the main thread and blocks it while it
+// works.
+#pragma once
+
+#include "base/result.h"
+#include "frontend/app.h"
+
+/// Drops the running title and boots the image with its own settings, its update, add-on content and mods.
+/// After a failure no title runs and the general settings are in force; the caller shows the error.
+base::Result<void> start_game(App& app, std::filesystem::path path);
+
+/// Starts what the command line asks for: the test pattern, a game, or nothing.
+base::Result<void> start_initial_game(App& app);
+
+/// Back to the library. The pause and the notice stay as they are.
+void stop_game(App& app);

@@ -1,0 +1,8 @@
+// What the front end's state says about the console that is to be booted.
+#pragma once
+
+#include "frontend/app.h"
+
+/// From the command line and the settings in force for this boot. What only a title's files can tell, its
+/// region and its extras, keeps its default.
+BootConfig boot_config_from_app(const App& app, const Settings& in_force);

@@ -1,0 +1,11 @@
+// The chat overlay's side of `App`.
+#pragma once
+
+#include "frontend/start/identity.h"
+
+struct ChatOverlay {
+    ChatIdentity identity;
+    /// The input line is open and takes the keyboard.
+    bool chat_open = false;
+    std::string input_line;
+};

@@ -1,0 +1,24 @@
+// What the hooks last asked to be shown, kept from frame to frame.
+#pragma once
+
+#include "frontend/hooks.h"
+#include "gpu/screen_image.h"
+
+struct HookDisplay {
+    /// Shown in place of the console's screens while `frame_shown`.
+    Picture top_image = blank_screen(top_screen_width);
+    Picture bottom_image = blank_screen(bottom_screen_width);
+    /// The last frame came from the hooks.
+    bool frame_shown = false;
+    /// How many frames in a row the hooks' overlay has held the console still.
+    u32 overlay_frames = 0;
+
+    std::vector<HookMark> marks;
+    std::optional<std::string> corner_text, banner_text;
+    std::optional<HookPointer> pointer;
+
+private:
+    static Picture blank_screen(u32 width) {
+        return {std::vector<u8>(width * screen_height * 4), width, screen_height};
+    }
+};

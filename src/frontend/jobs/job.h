@@ -1,0 +1,69 @@
+// Recompiles in the background, as the main thread sees them: those that wait, and how far the started ones
+// are. A worker shares only its job's status and stop flag with it.
+#pragma once
+
+#include <atomic>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/guarded.h"
+#include "base/types.h"
+#include "frontend/host_clock.h"
+
+namespace job {
+/// A C compiler, because the computer has none.
+struct Downloading {
+    f32 fraction = 0;
+};
+struct FindingCode {};
+/// Counts files.
+struct Compiling {
+    u64 done = 0, total = 0;
+};
+struct Installing {};
+struct Done {};
+struct Failed {
+    std::string message;
+};
+} // namespace job
+
+using JobState =
+    std::variant<job::Downloading, job::FindingCode, job::Compiling, job::Installing, job::Done, job::Failed>;
+
+struct JobStatus {
+    JobState state = job::FindingCode{};
+    /// Stored together with the last state.
+    std::optional<Instant> finished_at;
+};
+
+struct RecompileRequest {
+    std::filesystem::path image;
+    u64 title_id = 0;
+};
+
+struct RecompileJob {
+    std::string title_name;
+    u64 title_id = 0;
+    Instant started_at;
+    std::shared_ptr<base::Guarded<JobStatus>> status = std::make_shared<base::Guarded<JobStatus>>();
+    std::shared_ptr<std::atomic<bool>> stop = std::make_shared<std::atomic<bool>>(false);
+    /// The user has been told how it ended.
+    bool reported = false;
+};
+
+struct Jobs {
+    std::vector<RecompileJob> recompile_jobs;
+    /// The first is next.
+    std::vector<RecompileRequest> recompile_queue;
+    bool compiler_download_allowed = false;
+};
+
+/// A worker that failed while it changed its status counts as failed.
+JobState read_job_status(const RecompileJob& job);
+
+/// Whole seconds from the job's start to its end, or to `now` while it runs.
+u64 job_elapsed(const RecompileJob& job, Instant now);

@@ -1,0 +1,54 @@
+#include "frontend/library/extras.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "fs/cia.h"
+
+namespace {
+
+bool is_extra(u64 title_id) {
+    const TitleKind kind = title_kind(title_id);
+    return kind == TitleKind::update || kind == TitleKind::dlc || kind == TitleKind::download_play;
+}
+
+} // namespace
+
+std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::path& path) {
+    if (base::ascii_lower(base::path_to_text(path.extension())) != ".cia") return NotExtra{};
+    const auto image = RomImage::open(path);
+    if (!image) return NotExtra{};
+    const auto cia = parse_cia((*image)->bytes());
+    if (!cia || !is_extra(cia->title_id)) return NotExtra{};
+
+    const auto is_locked = [](const ContentChunk& content) {
+        return content.present && content.is_encrypted();
+    };
+    if (std::ranges::any_of(cia->contents, is_locked))
+        return Refused{"Encrypted, Morvek needs a decrypted dump"};
+    return ExtraTitle{path, cia->title_id, cia->title_version};
+}
+
+void attach_extra(GameExtras& extras, ExtraTitle extra) {
+    switch (title_kind(extra.title_id)) {
+    case TitleKind::update:
+        if (!extras.update || extra.version > extras.update->version) extras.update = std::move(extra);
+        break;
+    case TitleKind::download_play: extras.download_play = std::move(extra); break;
+    case TitleKind::dlc: extras.dlc.push_back(std::move(extra)); break;
+    }
+}
+
+GameExtras find_extras_beside(const std::filesystem::path& image, u64 program_id) {
+    GameExtras extras;
+    if (is_extra(program_id)) return extras;
+    for (const auto& path :
+         base::list_folder(image.has_parent_path() ? image.parent_path() : ".").value_or({})) {
+        auto checked = check_dump(path);
+        ExtraTitle* extra = std::get_if<ExtraTitle>(&checked);
+        if (extra && static_cast<u32>(extra->title_id) == static_cast<u32>(program_id))
+            attach_extra(extras, std::move(*extra));
+    }
+    return extras;
+}

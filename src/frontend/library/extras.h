@@ -1,0 +1,41 @@
+// Files that belong to a game rather than being one: updates, add-on content and Download Play programs.
+// Any thread may look at files this way.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/types.h"
+
+struct ExtraTitle {
+    std::filesystem::path path;
+    u64 title_id = 0;
+    u16 version = 0;
+};
+
+/// An extra that cannot be used.
+struct Refused {
+    std::string problem;
+};
+
+/// A game, or no title at all.
+struct NotExtra {};
+
+/// Reads no more than the file's header and title metadata.
+std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::path& path);
+
+/// The extras of one game.
+struct GameExtras {
+    std::optional<ExtraTitle> update;
+    std::optional<ExtraTitle> download_play;
+    std::vector<ExtraTitle> dlc;
+};
+
+/// The newest update stays, or the first of equals; the last Download Play program; all add-on content.
+void attach_extra(GameExtras& extras, ExtraTitle extra);
+
+/// Those in the folder of a game's image, in the order of their names. An extra has none of its own.
+GameExtras find_extras_beside(const std::filesystem::path& image, u64 program_id);

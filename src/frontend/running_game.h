@@ -1,0 +1,33 @@
+// The title that runs. Only booting and stopping (`boot/boot.h`) put one into `App` or take it out.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "base/types.h"
+#include "frontend/host_clock.h"
+
+struct System;
+
+/// Lets a `System` be owned where its large header is not included.
+struct SystemDeleter {
+    void operator()(System* system) const;
+};
+using OwnedSystem = std::unique_ptr<System, SystemDeleter>;
+
+struct RunningGame {
+    /// Never null.
+    OwnedSystem system;
+    /// What a reset boots again; empty for the test pattern.
+    std::filesystem::path path;
+    /// The name that the window shows and a room is told.
+    std::string title;
+
+    /// Frames emulated since the boot.
+    u64 frame_number = 0;
+    /// The emulated frame rate, and the frames counted towards the next one since `fps_since`.
+    f32 fps = 0;
+    u32 fps_frames = 0;
+    Instant fps_since;
+};

@@ -1,0 +1,67 @@
+#include "frontend/start/data_dir.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/log/log.h"
+#include "base/paths.h"
+#include "base/text.h"
+
+namespace {
+
+namespace files = std::filesystem;
+
+constexpr base::Log logger{"morvek"};
+
+/// A link is copied as a file and never entered, so the walk always ends.
+base::Result<void> copy_dir_recursive(const files::path& source, const files::path& destination) {
+    TRY(base::create_folders(destination));
+    const auto entries = base::list_folder(source);
+    TRY(entries);
+    for (const files::path& entry : *entries) {
+        const files::path copy = destination / entry.filename();
+        if (base::is_folder(entry) && !base::is_link(entry)) {
+            TRY(copy_dir_recursive(entry, copy));
+        } else if (std::error_code code; !files::copy_file(entry, copy, code)) {
+            return base::Error{code.message()};
+        }
+    }
+    return {};
+}
+
+base::Result<void> copy_whole(const files::path& source, const files::path& target) {
+    const files::path temporary = files::path(target) += ".copying";
+    std::error_code code;
+    files::remove_all(temporary, code);
+    if (code) return base::Error{code.message()};
+    TRY(copy_dir_recursive(source, temporary));
+    return base::rename_file(temporary, target);
+}
+
+bool lies_in(const files::path& path, const files::path& folder) {
+    std::error_code unknown;
+    const files::path inner = files::canonical(path, unknown), outer = files::canonical(folder, unknown);
+    return !outer.empty() && std::ranges::mismatch(outer, inner).in1 == outer.end();
+}
+
+} // namespace
+
+std::optional<files::path> choose_data_dir(const CommandLine& args) {
+    return args.data ? args.data : base::user_data_dir("morvek");
+}
+
+void migrate_user_folder(const files::path& data_dir) {
+    const files::path source = "user", target = data_dir / "user";
+    std::error_code unknown;
+    if (files::exists(target, unknown) || !base::is_folder(source)) return;
+    // A copy of a folder into itself would go on until the disk is full.
+    if (lies_in(data_dir, source)) return;
+
+    if (const auto copied = copy_whole(source, target)) {
+        logger.info("copied the saves in ./user to {}, the old ones stay as they were",
+                    base::path_to_text(target));
+    } else {
+        logger.warn("could not copy the saves in ./user to {}, {}", base::path_to_text(target),
+                    copied.error());
+    }
+}

@@ -1,0 +1,23 @@
+// What the window's size was made for, and where it stands with fullscreen.
+#pragma once
+
+#include <algorithm>
+
+#include "frontend/settings/settings.h"
+#include "frontend/start/command_line.h"
+
+struct WindowState {
+    u32 active_scale = 1;
+    TopShape active_top_shape = TopShape::console;
+    Orientation active_orientation = Orientation::north;
+    Layout active_layout = Layout::stacked;
+
+    bool maximized_before_fullscreen = false;
+    bool resize_after_fullscreen = false;
+};
+
+/// The command line's scale, else the settings', kept to what a window can have.
+inline u32 scale_in_force(const CommandLine& args, const Settings& settings) {
+    constexpr u32 smallest = 1, largest = 32;
+    return std::clamp(args.scale.value_or(settings.scale), smallest, largest);
+}
