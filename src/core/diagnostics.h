@@ -1,4 +1,70 @@
-// The trail, fault counts and the profile.
+// What helps to find out why a title went wrong or is slow: the last instructions, its faults, a profile.
 #pragma once
 
-struct Diagnostics {};
+#include <array>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/kernel/object.h"
+
+struct System;
+
+/// The addresses of the last steps, with bit 0 set for Thumb code; 0 is an empty entry.
+struct InstructionTrail {
+    static constexpr u32 length = 64;
+
+    std::array<u32, length> entries{};
+    /// Of all steps ever noted; the next one goes to `count % length`.
+    u64 count = 0;
+
+    void note(u32 address) { entries[count++ % length] = address; }
+    /// At most that many, the oldest first.
+    std::vector<u32> latest(size_t most) const;
+};
+
+/// The address, and "T" or "A" for its instruction set.
+std::string trail_entry_text(u32 entry);
+
+struct Profile {
+    bool on = false;
+    u32 steps = 0;
+    /// By thread and address.
+    std::map<std::pair<ThreadSlot, u32>, u64> samples;
+};
+
+struct Diagnostics {
+    InstructionTrail instruction_trail;
+    /// How often each happened, by address.
+    std::map<u32, u32> unmapped_branches;
+    std::map<u32, u32> undefined_instructions;
+    /// Sentences for the problem report, the oldest first; add them with `record_fatal_error`.
+    std::vector<std::string> fatal_errors;
+    Profile profile;
+};
+
+struct HotSpot {
+    std::string thread;
+    u32 pc = 0;
+    u64 samples = 0;
+};
+
+/// Enters the step that is about to run at `address` (bit 0 for Thumb) in the trail and the profile.
+void note_step(System& system, u32 address);
+
+/// Only the last 256 are kept.
+void record_fatal_error(Diagnostics& diagnostics, std::string sentence);
+
+/// These two log at length, but only the first time for an address.
+void report_unmapped_branch(System& system);
+void report_undefined_instruction(System& system, u32 address, u32 opcode);
+
+/// Forgets earlier samples.
+void start_profile(System& system);
+
+/// The most sampled first; empty without a profile.
+std::vector<HotSpot> hot_spots(const System& system, size_t count);
+
+/// The status line: frames, threads, the GPU's work, and how much of the code is interpreted.
+std::string thread_stats(const System& system);

@@ -1,4 +1,59 @@
-// The clocks and counters of the run loop.
+// Runs the console: a frame is one call, and a frame is made of slices in which periodic services run,
+// threads are switched and the title's code executes. Times are in cycles.
 #pragma once
 
-struct RunClocks {};
+#include <optional>
+
+#include "core/guest_time.h"
+
+struct System;
+
+/// Between two rounds of the services that work without being asked.
+inline constexpr u64 service_period = 0x140000;
+/// The longest that the title runs without a scheduling pass.
+inline constexpr u64 reschedule_period = 8192;
+
+struct RunClocks {
+    /// The console's time at cycle 0, in local milliseconds since 1900.
+    u64 clock_base_ms = 0;
+    u64 frame_count = 0;
+    u64 next_frame_end = frame_cycles;
+    u64 next_service_time = service_period;
+    u64 next_reschedule_tick = reschedule_period;
+    u64 interpreted_instructions = 0;
+    u64 recompiled_instructions = 0;
+};
+
+/// Anything but `running` means that the title is over.
+enum class StepOutcome : u8 { running, exited, faulted };
+
+/// Runs to the end of the frame, unless the title ends first. The frame's input must be in `hid.input`.
+StepOutcome run_frame(System& system);
+
+/// Runs up to the next thing that needs attention, with the effects of as many single steps. Neither
+/// instructions nor skipped time go past the limit.
+StepOutcome run_slice(System& system, std::optional<u64> limit);
+
+/// Asks for a scheduling pass when the period between two is over.
+void tick_scheduler(System& system);
+
+/// The first of the end of the frame, the next round of the services and the limit.
+u64 next_fixed_event(const RunClocks& clocks, std::optional<u64> limit);
+
+/// How far translated code may run before the run loop has to look again.
+struct EventBudget {
+    u64 target = 0;
+    /// From now to the target, and at least 1.
+    u64 cycles = 0;
+    /// When a blocked thread may wake, even if that is after the target.
+    std::optional<u64> deadline;
+};
+
+/// Nothing when a blocked thread is due already; a scheduling pass has been asked for then.
+std::optional<EventBudget> next_event_budget(System& system, std::optional<u64> limit);
+
+/// Local milliseconds since 1900.
+u64 console_time_ms(const System& system);
+
+/// The computer's time on the same scale.
+u64 host_time_ms();

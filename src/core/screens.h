@@ -1,4 +1,42 @@
-// The screens as pictures for the front end.
+// The two screens as pictures for the front end, which asks between frames: converted from the framebuffers
+// in guest memory, or taken from the hardware renderer when it holds them.
 #pragma once
 
-struct ShownScreens {};
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "gpu/screen_image.h"
+
+struct System;
+
+enum class Screen : u8 { top, bottom };
+/// Only the top screen has a right eye.
+enum class Eye : u8 { left, right };
+
+constexpr u32 screen_width(Screen screen) {
+    return screen == Screen::top ? top_screen_width : bottom_screen_width;
+}
+
+struct ShownScreens {
+    /// The title has blanked both screens, through the GPU service.
+    bool force_black = false;
+    /// Where the renderer held the top screen, the bottom screen and the right eye when last asked.
+    std::array<std::optional<ScreenLocation>, 3> remembered;
+};
+
+/// Where the hardware renderer holds the picture that the screen shows, if it does.
+std::optional<ScreenLocation> framebuffer_info(System& system, Screen screen, Eye eye = Eye::left);
+
+/// The screen's width by 240 RGBA8 pixels, top row first; all zero when it shows nothing.
+std::vector<u8> software_screen_pixels(System& system, Screen screen, Eye eye = Eye::left);
+
+/// Always pixels, at the renderer's scale. What the renderer holds comes one request late, which spares
+/// waiting for it.
+ScreenImage screen_image(System& system, Screen screen, Eye eye = Eye::left);
+
+/// Only when the title shows two eyes and the presenter takes the renderer's own images.
+std::optional<ScreenImage> right_eye_image(System& system);
+
+/// The renderer's picture of the screen, or the one in between, read back at once.
+std::optional<ScreenImage> hw_screen_image(System& system, Screen screen, bool inbetween);

@@ -1,4 +1,146 @@
-// Objects, handles and threads.
+// The state of the console's kernel for the one running title: objects, handles, threads and their waits.
+// System calls and services change it; none of them switches threads, they only ask for a scheduling pass,
+// which the run loop makes between two steps. Times are in cycles.
 #pragma once
 
-struct Kernel {};
+#include <map>
+#include <optional>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/guest_time.h"
+#include "core/kernel/object.h"
+#include "core/kernel/thread.h"
+#include "core/services/page_pool.h"
+
+struct Memory;
+struct System;
+
+/// A thread that has run longer than this lets others of no higher priority run now and then.
+inline constexpr u64 time_slice_cycles = 4 * frame_cycles;
+
+inline constexpr u32 heap_base = 0x08000000;
+inline constexpr u32 old_linear_base = 0x14000000;
+inline constexpr u32 new_linear_base = 0x30000000;
+
+struct NewObject {
+    ObjectId id = 0;
+    Handle handle = 0;
+};
+
+struct Kernel {
+    ObjectTable objects;
+    HandleTable handles;
+    /// By slot. An exited thread stays until a new one takes its slot.
+    std::vector<ThreadRecord> threads;
+    /// Whose registers are in the processor; a thread that blocks stays current until the next pass.
+    std::optional<ThreadSlot> current;
+    u32 next_tls_slot = 0;
+    std::set<u32> free_tls;
+    u32 next_thread_id = 0;
+
+    u32 process_id = 0x22;
+    u64 program_id = 0;
+    /// Where the title's code, heap and linear memory come from.
+    FcramRegion application_region = FcramRegion::application;
+    u32 heap_end = heap_base;
+    u32 linear_end = old_linear_base;
+    /// Where the title sees the start of FCRAM.
+    u32 linear_base = old_linear_base;
+    /// Otherwise the title's memory blocks come from the base region.
+    bool blocks_from_application_region = false;
+
+    bool reschedule_requested = false;
+    /// The last pass found no thread to run.
+    bool idle = false;
+    /// Flips with every pass that finds a time slice used up.
+    bool rotation_toggle = false;
+    /// Each entry, and the process object, holds one reference.
+    std::map<ThreadSlot, ObjectId> thread_objects;
+    std::optional<ObjectId> process_object;
+    /// What the scheduler checks for expiry. May name freed objects until the end of the frame.
+    std::vector<ObjectId> timers;
+    /// Pulse events and timers that were signalled since the last pass.
+    std::vector<ObjectId> pulsed;
+
+    // Objects and handles (kernel.cpp).
+
+    /// Knows the two pseudo-handles, and makes their objects on first use.
+    std::optional<ObjectId> resolve_handle(Handle handle);
+    /// Null for an unknown handle, and for an object of another kind.
+    template <class Kind> Kind* resolve(Handle handle) {
+        const auto id = resolve_handle(handle);
+        return id ? objects.get<Kind>(*id) : nullptr;
+    }
+    /// Another handle for an object that exists.
+    Handle create_handle(ObjectId id, std::string debug_name);
+    /// The handle holds the only reference; a service that keeps the id adds its own with `objects.retain`.
+    NewObject create_object(KernelObject object, std::string debug_name);
+    NewObject create_event(ResetType reset_type, std::string name);
+    /// An event without a handle, whose only reference is the calling service's.
+    ObjectId create_service_event(ResetType reset_type, std::string name);
+    /// The object that stands for a thread.
+    ObjectId thread_object(ThreadSlot slot);
+    /// Whether every thread slot and free id in it exists. Ask before using a state that came from outside.
+    bool valid() const;
+
+    // Threads (thread.cpp).
+
+    ThreadRecord* current_thread() { return current ? &threads[*current] : nullptr; }
+    const ThreadRecord* current_thread() const { return current ? &threads[*current] : nullptr; }
+    /// For the log: "?" without a current thread.
+    std::string_view current_thread_name() const;
+    /// Those that have not exited.
+    u32 live_thread_count() const;
+    /// The thread is ready to run and has its zeroed thread-local storage.
+    ThreadSlot create_thread(Memory& memory, ThreadStart start);
+    /// Its mutexes go to whoever waits for them.
+    void exit_thread(ThreadSlot slot);
+    u32 alloc_tls();
+
+    // Waits and signals (waits.cpp). Those without a slot act on the current thread, if there is one.
+
+    /// Whether a wait of that thread for the object would end. A missing object keeps nobody waiting.
+    bool object_signaled(ObjectId id, ThreadSlot slot) const;
+    void acquire_object(ObjectId id, ThreadSlot slot);
+    /// Takes the first signalled object and gives its position; or takes all at once and gives 0.
+    std::optional<u32> try_acquire(std::span<const ObjectId> ids, bool wait_all, ThreadSlot slot);
+    /// The outcome reaches the thread's registers only when the caller also sets its `wait_origin`.
+    void wait(std::span<const ObjectId> ids, bool wait_all, std::optional<u64> timeout_ticks, u64 now);
+    void sleep(u64 ticks, u64 now);
+    void sleep_until(u64 deadline);
+    void clear_wait(ThreadSlot slot);
+    void end_wait(ThreadSlot slot, WaitResult result);
+    /// Anything but an event is left alone, and so is a pulse event that nobody waits for.
+    void signal_event(ObjectId id);
+    bool has_waiter(ObjectId id) const;
+
+    // Timers (timers.cpp).
+
+    /// Signals the timers that are due, and says whether there was one.
+    bool fire_timers(u64 now);
+    /// The same between two passes: a pulse that nobody waits for is over at once.
+    void tick_timers(u64 now);
+    bool timer_due(u64 now) const;
+    void rebuild_timer_list();
+    /// The first cycle at which a blocked thread may wake by itself.
+    std::optional<u64> next_deadline() const;
+
+    // Scheduling (schedule.cpp).
+
+    /// Whether any thread but the current one could run.
+    bool other_thread_ready() const;
+    /// Whether the current thread runs within its slice, with no outcome, pulse or timer left for a pass.
+    bool runs_undisturbed(u64 now) const;
+    /// The same, and no other thread could run.
+    bool can_stay_in_place(u64 now) const;
+    /// Whether a thread waits for the object, or could run ahead of the current one.
+    bool pick_ready_thread(ObjectId id) const;
+    /// One pass: fires timers, ends waits, picks a thread and loads it. Says whether the thread changed.
+    bool schedule(Cpu& cpu, u64 now);
+};
+
+/// A scheduling pass, after which the thread that runs finds the outcome of its wait in its registers.
+void reschedule(System& system);

@@ -1,4 +1,17 @@
-// The service manager.
+// The service manager, the first service that a title talks to: it turns a service's name into a session.
+// Any name gets one; who answers on it is decided for each request (routes.h).
 #pragma once
 
-struct SrvState {};
+#include <optional>
+#include <vector>
+
+#include "core/services/ipc.h"
+
+struct SrvState {
+    /// Made on first use, and answered from then on even if the title has closed it.
+    std::optional<Handle> notification_semaphore;
+    /// The last one is received first. Only a saved state can bring any.
+    std::vector<u32> pending_notifications;
+};
+
+bool srv_handle(System& system, CommandBuffer request, u32 header);

@@ -1,4 +1,7 @@
 // The sound processor's service.
 #pragma once
 
-struct DspState {};
+struct DspState {
+    /// The title has started it: from then on no round of the periodic services may be skipped.
+    bool running = false;
+};

@@ -1,0 +1,102 @@
+#include "core/diagnostics.h"
+
+#include <algorithm>
+
+#include <fmt/ranges.h>
+
+#include "base/log/log.h"
+#include "core/system.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek_core"};
+
+/// A prime, so that the samples do not keep in step with a loop.
+constexpr u32 steps_per_sample = 61;
+constexpr size_t most_fatal_errors = 256;
+constexpr size_t trail_shown_at_abort = 8;
+
+void log_trail_with_code(System& system) {
+    logger.error("the instructions leading here were:");
+    for (const u32 step : system.diagnostics.instruction_trail.latest(trail_shown_at_abort)) {
+        std::array<u8, 8> code{};
+        system.memory.read_bytes(step & ~3u, code);
+        logger.error("  {} [{:02X}]", trail_entry_text(step), fmt::join(code, ", "));
+    }
+}
+
+} // namespace
+
+std::vector<u32> InstructionTrail::latest(size_t most) const {
+    std::vector<u32> steps;
+    for (u32 age = 0; age < length; ++age) {
+        if (const u32 entry = entries[(count + age) % length]) steps.push_back(entry);
+    }
+    if (steps.size() > most) steps.erase(steps.begin(), steps.end() - most);
+    return steps;
+}
+
+std::string trail_entry_text(u32 entry) {
+    return fmt::format("0x{:08X} {}", entry & ~1u, bit(entry, 0) ? 'T' : 'A');
+}
+
+void note_step(System& system, u32 address) {
+    system.diagnostics.instruction_trail.note(address);
+    Profile& profile = system.diagnostics.profile;
+    if (profile.on && ++profile.steps % steps_per_sample == 0 && system.kernel.current) {
+        ++profile.samples[{*system.kernel.current, address & ~1u}];
+    }
+}
+
+void record_fatal_error(Diagnostics& diagnostics, std::string sentence) {
+    std::vector<std::string>& errors = diagnostics.fatal_errors;
+    errors.push_back(std::move(sentence));
+    if (errors.size() > most_fatal_errors) errors.erase(errors.begin(), errors.end() - most_fatal_errors);
+}
+
+void report_unmapped_branch(System& system) {
+    const u32 pc = system.cpu.r[reg_pc];
+    const u32 lr = system.cpu.r[reg_lr];
+    if (system.diagnostics.unmapped_branches[pc]++ > 0) return;
+    logger.error("prefetch abort: {} branched to unmapped 0x{:08X} from 0x{:08X}",
+                 system.kernel.current_thread_name(), pc, lr);
+    logger.error("{}", dump_registers(system.cpu));
+    log_trail_with_code(system);
+    record_fatal_error(system.diagnostics, fmt::format("branch to unmapped 0x{:08X} (lr 0x{:08X})", pc, lr));
+}
+
+void report_undefined_instruction(System& system, u32 address, u32 opcode) {
+    if (system.diagnostics.undefined_instructions[address]++ > 0) return;
+    logger.error("undefined instruction 0x{:08X} at 0x{:08X}", opcode, address);
+    logger.error("{}", dump_registers(system.cpu));
+}
+
+void start_profile(System& system) {
+    system.diagnostics.profile.on = true;
+    system.diagnostics.profile.samples.clear();
+}
+
+std::vector<HotSpot> hot_spots(const System& system, size_t count) {
+    const std::vector<ThreadRecord>& threads = system.kernel.threads;
+    std::vector<HotSpot> spots;
+    for (const auto& [place, samples] : system.diagnostics.profile.samples) {
+        const auto [slot, pc] = place;
+        spots.push_back(
+            {slot < threads.size() ? threads[slot].name : fmt::format("thread {}", slot), pc, samples});
+    }
+    std::ranges::stable_sort(spots, std::greater{}, &HotSpot::samples);
+    spots.resize(std::min(spots.size(), count));
+    return spots;
+}
+
+std::string thread_stats(const System& system) {
+    const GpuCounters& counters = system.gpu.counters;
+    const std::chrono::duration<f64> gpu_time = system.gpu.gpu_time;
+    std::string line = fmt::format(
+        "frame {} | {} threads | {} modules | {} draws | {} transfers | {} fills | gpu {:.1f}",
+        system.clocks.frame_count, system.kernel.live_thread_count(), system.modules.loaded.size(),
+        counters.draws, counters.transfers, counters.fills, gpu_time.count());
+    if (system.pacing.frames_presented > 0)
+        line += fmt::format(" | in between {}", system.pacing.inbetween_frames);
+    return line;
+}

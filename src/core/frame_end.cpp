@@ -1,0 +1,64 @@
+#include "core/frame_end.h"
+
+#include "base/bytes.h"
+#include "core/system.h"
+
+namespace {
+
+/// The one title that draws every frame and still gets pictures in between.
+constexpr u64 full_rate_interpolated_title = 0x000400000077A100;
+/// Between the pictures of a title that draws every second frame.
+constexpr u64 half_rate_gap = 2;
+
+/// From such a record and the cycle counter, a title works out the time by itself.
+struct DateTimeRecord {
+    u64 time_ms = 0;
+    u64 at_cycle = 0;
+    u64 cycle_rate = cycles_per_second;
+    u64 drift = 0;
+};
+constexpr u32 date_time_offsets[] = {0x20, 0x40};
+
+void update_clock_page(System& system) {
+    const DateTimeRecord record{console_time_ms(system), system.cpu.cycles};
+    u8* const page = system.memory.physical.host_pointer(shared_page_address, page_size);
+    for (const u32 offset : date_time_offsets) base::store(page + offset, record);
+}
+
+bool worth_showing(const std::optional<InterpolationReport>& report) {
+    return report && report->blended != 0 && 2 * u64{report->matched} >= report->draws &&
+           4 * u64{report->fresh_rejections} <= report->matched;
+}
+
+} // namespace
+
+PacingVerdict pace_frame(FramePacing& pacing, const std::optional<ScreenLocation>& top_screen, u64 program_id,
+                         const std::function<std::optional<InterpolationReport>()>& close_picture) {
+    const u64 gap = ++pacing.frames_presented - pacing.last_change;
+    pacing.show_inbetween = false;
+    pacing.doubles_frame_rate = false;
+    if (!top_screen || top_screen == pacing.last_location) {
+        return gap > half_rate_gap ? PacingVerdict::stop_interpolating : PacingVerdict::carry_on;
+    }
+
+    pacing.last_change = pacing.frames_presented;
+    pacing.last_location = top_screen;
+    pacing.last_report = close_picture();
+    const bool full_rate = gap == 1 && program_id == full_rate_interpolated_title;
+    if (gap != half_rate_gap && !full_rate) return PacingVerdict::stop_interpolating;
+
+    pacing.show_inbetween = worth_showing(pacing.last_report);
+    pacing.doubles_frame_rate = pacing.show_inbetween && full_rate;
+    pacing.inbetween_frames += pacing.show_inbetween;
+    return PacingVerdict::interpolate;
+}
+
+void end_of_frame(System& system) {
+    drop_idle_snapshot(system);
+    ++system.clocks.frame_count;
+    update_clock_page(system);
+    system.kernel.rebuild_timer_list();
+    finish_gsp_frame(system);
+    signal_gsp_interrupt(system, GspInterrupt::top_vblank);
+    signal_gsp_interrupt(system, GspInterrupt::bottom_vblank);
+}

@@ -1,0 +1,109 @@
+#include "core/idle.h"
+
+#include <algorithm>
+
+#include "core/system.h"
+
+namespace {
+
+/// A loop that has not proved idle after this many instructions is busy.
+constexpr u32 longest_watch = 0x1000;
+constexpr u64 least_back_off = 0x10000;
+constexpr u64 most_back_off = 0x200000;
+constexpr u64 pause_while_others_are_ready = 0x1000;
+constexpr u64 pause_after_event = 0x800;
+/// What functions called from the loop leave below the stack pointer is no change.
+constexpr u32 dead_stack_size = 0x800;
+
+void begin_watching(System& system) {
+    if (system.kernel.other_thread_ready()) {
+        system.idle.next_check = system.cpu.cycles + pause_while_others_are_ready;
+        return;
+    }
+    system.idle.snapshot = IdleSnapshot{.registers = system.cpu, .thread = *system.kernel.current};
+    start_write_recording_limited(system.memory);
+}
+
+void stop_watching(System& system, u64 back_off) {
+    drop_idle_snapshot(system);
+    system.idle.back_off = back_off;
+    system.idle.next_check = system.cpu.cycles + back_off;
+}
+
+bool memory_unchanged(Memory& memory, u32 sp) {
+    if (!memory.recorder || memory.recorder->overflowed) return false;
+    return std::ranges::all_of(memory.recorder->old_bytes, [&](const auto& entry) {
+        const auto [address, old_byte] = entry;
+        if (address < sp && sp - address <= dead_stack_size) return true;
+        // Not through `read_bytes`: what it notes would depend on the order of this map.
+        const u8* page = memory.mapped[address >> page_bits];
+        return old_byte == (page ? page[address & page_offset_mask] : 0);
+    });
+}
+
+/// At the head of the loop: whether going round has changed nothing.
+bool loop_is_idle(System& system, IdleSnapshot& snapshot) {
+    const CpuRegisters& registers = system.cpu;
+    if (registers == snapshot.registers) return memory_unchanged(system.memory, registers.r[reg_sp]);
+    if (!snapshot.retaken) {
+        snapshot.registers = registers;
+        snapshot.retaken = true;
+        start_write_recording_limited(system.memory);
+    }
+    return false;
+}
+
+bool skip_to_next_event(System& system, std::optional<u64> limit) {
+    if (system.kernel.other_thread_ready()) return false;
+    system.kernel.reschedule_requested = true;
+    const u64 target =
+        std::min(next_fixed_event(system.clocks, limit), system.kernel.next_deadline().value_or(end_of_time));
+    if (target <= system.cpu.cycles) return false;
+    system.idle.skipped += target - system.cpu.cycles;
+    system.cpu.cycles = target;
+    return true;
+}
+
+} // namespace
+
+bool watch_for_idle_loop(System& system, std::optional<u64> limit) {
+    IdleWatch& watch = system.idle;
+    if (!watch.snapshot) {
+        if (system.cpu.cycles >= watch.next_check) begin_watching(system);
+        return false;
+    }
+    IdleSnapshot& snapshot = *watch.snapshot;
+    if (++snapshot.steps > longest_watch || system.kernel.current != snapshot.thread) {
+        stop_watching(system, std::clamp(2 * watch.back_off, least_back_off, most_back_off));
+        return false;
+    }
+    if (system.cpu.r[reg_pc] != snapshot.registers.r[reg_pc] || !loop_is_idle(system, snapshot)) return false;
+    stop_watching(system, 0);
+    return skip_to_next_event(system, limit);
+}
+
+u64 next_idle_check(const IdleWatch& watch, u64 now) {
+    return watch.snapshot ? now + (longest_watch - watch.snapshot->steps) : watch.next_check;
+}
+
+void drop_idle_snapshot(System& system) {
+    // Without a snapshot, a recorder is somebody else's.
+    if (!system.idle.snapshot) return;
+    system.idle.snapshot.reset();
+    stop_write_recording(system.memory);
+}
+
+void postpone_idle_check(IdleWatch& watch, u64 now) {
+    watch.next_check = std::max(watch.next_check, now + pause_after_event);
+}
+
+void skip_time_without_thread(System& system, std::optional<u64> limit) {
+    u64& now = system.cpu.cycles;
+    u64 target = limit.value_or(now + frame_cycles);
+    // Sound has to keep its pace; the other services catch up at the end of the frame.
+    if (system.dsp.running) target = std::min(target, system.clocks.next_service_time);
+    const auto deadline = system.kernel.next_deadline();
+    if (deadline && *deadline > now) target = std::min(target, *deadline);
+    now = std::max(now, target);
+    system.kernel.reschedule_requested = true;
+}

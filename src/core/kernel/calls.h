@@ -1,0 +1,68 @@
+// What the files of the system-call dispatcher share: the call being answered, and the body of each call.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string_view>
+
+#include "base/log/log.h"
+#include "core/kernel/kernel.h"
+#include "core/kernel/results.h"
+
+inline constexpr base::Log svc_log{"morvek_core::kernel::svc"};
+
+struct SystemCall {
+    std::string_view name;
+    System& system;
+    Kernel& kernel;
+    Memory& memory;
+    /// Arguments in, results out.
+    std::array<u32, 16>& r;
+    /// The cycle at which the call was made.
+    u64 now;
+
+    /// A 64-bit argument, by the numbers of its two registers.
+    u64 pair(u32 high, u32 low) const { return u64{r[high]} << 32 | r[low]; }
+    /// Where the call came from, for the log.
+    u32 caller() const;
+    /// Warns, and gives the result for it.
+    ResultCode refuse_handle(Handle handle) const;
+    /// Succeeds with a handle for a new object in r1.
+    ResultCode hand_out(KernelObject object, std::string debug_name) const;
+};
+
+/// Nothing for a negative time.
+constexpr std::optional<u64> signed_ns_to_ticks(u64 nanoseconds) {
+    if (static_cast<i64>(nanoseconds) < 0) return std::nullopt;
+    return ns_to_ticks(nanoseconds);
+}
+
+/// What goes into r0; nothing leaves it to the body, or to the end of the wait.
+using CallResult = std::optional<ResultCode>;
+
+namespace svc {
+
+using Body = CallResult(const SystemCall& call);
+
+// svc_threads.cpp
+Body create_thread, exit_thread, sleep_thread, get_thread_priority, set_thread_priority, get_thread_id;
+
+// svc_process.cpp
+Body exit_process, get_process_id, break_execution, output_debug_string, get_system_tick;
+Body close_handle, duplicate_handle, connect_to_port, send_sync_request;
+
+// svc_sync.cpp
+Body create_mutex, release_mutex, create_semaphore, release_semaphore;
+Body create_event, signal_event, clear_event, create_timer, set_timer, cancel_timer, clear_timer;
+Body wait_synchronization_1, wait_synchronization_n;
+
+// svc_arbiter.cpp
+Body create_address_arbiter, arbitrate_address;
+
+// svc_memory.cpp
+Body control_memory, query_memory, create_memory_block, map_memory_block, unmap_memory_block;
+
+// svc_info.cpp
+Body get_system_info, get_process_info, get_resource_limit, get_resource_limits, get_resource_usage;
+
+} // namespace svc

@@ -1,0 +1,152 @@
+// The scheduling pass: who wakes, who runs next, and the switch itself.
+#include <algorithm>
+#include <utility>
+
+#include "core/kernel/kernel.h"
+#include "core/kernel/results.h"
+#include "core/system.h"
+
+namespace {
+
+bool slice_used_up(const ThreadRecord& thread, u64 now) {
+    return now > thread.slice_start && now - thread.slice_start > time_slice_cycles;
+}
+
+/// Says whether the thread had a new slice coming.
+bool start_fresh_slice(ThreadRecord& thread, u64 now) {
+    if (!std::exchange(thread.fresh_slice, false)) return false;
+    thread.slice_start = now;
+    return true;
+}
+
+void wake_if_due(Kernel& kernel, ThreadRecord& thread, u64 now) {
+    if (thread.state == ThreadState::waiting) {
+        if (const auto position = kernel.try_acquire(thread.waiting_on, thread.wait_all, thread.slot)) {
+            return kernel.end_wait(thread.slot, WaitSignaled{*position});
+        }
+    }
+    if (!thread.blocked() || !thread.deadline || now < *thread.deadline) return;
+    if (thread.state != ThreadState::sleeping) return kernel.end_wait(thread.slot, WaitTimedOut{});
+    kernel.clear_wait(thread.slot);
+    thread.state = ThreadState::ready;
+}
+
+void end_pulses(Kernel& kernel) {
+    for (const ObjectId id : kernel.pulsed) {
+        if (Event* event = kernel.objects.get<Event>(id)) event->signaled = false;
+        if (Timer* timer = kernel.objects.get<Timer>(id)) timer->signaled = false;
+    }
+    kernel.pulsed.clear();
+}
+
+/// The running thread stays unless another is more urgent; otherwise equals take turns after it.
+ThreadRecord* most_urgent_thread(Kernel& kernel) {
+    const size_t count = kernel.threads.size();
+    size_t slot = kernel.current ? *kernel.current + 1 : 0;
+    ThreadRecord* best = kernel.current_thread();
+    if (best && best->state != ThreadState::running) best = nullptr;
+    for (size_t visited = 0; visited < count; ++visited, ++slot) {
+        ThreadRecord& thread = kernel.threads[slot < count ? slot : slot - count];
+        if (thread.runnable() && (!best || thread.priority < best->priority)) best = &thread;
+    }
+    return best;
+}
+
+ThreadRecord* most_urgent_other_thread(Kernel& kernel, const ThreadRecord& hog) {
+    ThreadRecord* best = nullptr;
+    for (ThreadRecord& thread : kernel.threads) {
+        if (&thread == &hog || !thread.runnable()) continue;
+        if (!best || thread.priority < best->priority) best = &thread;
+    }
+    return best;
+}
+
+/// A thread that has used up its slice keeps it used up, and so gives way on every second pass from then on.
+ThreadRecord& share_the_processor(Kernel& kernel, ThreadRecord& picked, u64 now) {
+    if (start_fresh_slice(picked, now) || !slice_used_up(picked, now)) return picked;
+    kernel.rotation_toggle = !kernel.rotation_toggle;
+    ThreadRecord* other = kernel.rotation_toggle ? most_urgent_other_thread(kernel, picked) : nullptr;
+    if (!other) return picked;
+    start_fresh_slice(*other, now);
+    return *other;
+}
+
+void switch_out(ThreadRecord& thread, const Cpu& cpu) {
+    thread.context = {cpu.r, cpu.cpsr, cpu.vfp, cpu.fpscr, cpu.fpexc, cpu.tpidruro};
+    if (thread.state == ThreadState::running) thread.state = ThreadState::ready;
+}
+
+void switch_in(const ThreadContext& context, Cpu& cpu) {
+    cpu.r = context.r;
+    cpu.cpsr = context.cpsr;
+    cpu.vfp = context.vfp;
+    cpu.fpscr = context.fpscr;
+    cpu.fpexc = context.fpexc;
+    cpu.tpidruro = context.tls_register;
+    cpu.exclusive.reset();
+}
+
+void complete_wait(ThreadRecord& thread, Cpu& cpu) {
+    const auto result = std::exchange(thread.wait_result, std::nullopt);
+    const auto origin = std::exchange(thread.wait_origin, std::nullopt);
+    if (!result || !origin) return;
+    const auto* signaled = std::get_if<WaitSignaled>(&*result);
+    cpu.r[0] = (signaled ? svc_result::success : svc_result::timed_out).raw;
+    if (signaled && origin == WaitOrigin::wait_many) cpu.r[1] = static_cast<u32>(signaled->position);
+}
+
+} // namespace
+
+bool Kernel::other_thread_ready() const {
+    return std::ranges::any_of(
+        threads, [&](const ThreadRecord& thread) { return thread.runnable() && thread.slot != current; });
+}
+
+bool Kernel::can_stay_in_place(u64 now) const {
+    return runs_undisturbed(now) && !other_thread_ready();
+}
+
+bool Kernel::runs_undisturbed(u64 now) const {
+    const ThreadRecord* thread = current_thread();
+    return thread && thread->state == ThreadState::running && !thread->fresh_slice &&
+           !slice_used_up(*thread, now) && !thread->wait_result && !thread->wait_origin && pulsed.empty() &&
+           !timer_due(now);
+}
+
+bool Kernel::pick_ready_thread(ObjectId id) const {
+    const ThreadRecord* running = current_thread();
+    return has_waiter(id) || std::ranges::any_of(threads, [&](const ThreadRecord& thread) {
+               return thread.runnable() && (!running || thread.priority < running->priority);
+           });
+}
+
+bool Kernel::schedule(Cpu& cpu, u64 now) {
+    fire_timers(now);
+    for (ThreadRecord& thread : threads) wake_if_due(*this, thread, now);
+    end_pulses(*this);
+
+    ThreadRecord* const before = current_thread();
+    if (before && !before->runnable()) before->fresh_slice = true;
+
+    ThreadRecord* next = most_urgent_thread(*this);
+    idle = !next;
+    if (next) next = &share_the_processor(*this, *next, now);
+
+    if (next != before) {
+        if (before) switch_out(*before, cpu);
+        if (next) switch_in(next->context, cpu);
+        current = next ? std::optional{next->slot} : std::nullopt;
+    }
+    if (next) next->state = ThreadState::running;
+    return next != before;
+}
+
+void reschedule(System& system) {
+    Kernel& kernel = system.kernel;
+    kernel.reschedule_requested = false;
+    if (kernel.schedule(system.cpu, system.cpu.cycles)) {
+        drop_idle_snapshot(system);
+        postpone_idle_check(system.idle, system.cpu.cycles);
+    }
+    if (ThreadRecord* thread = kernel.current_thread()) complete_wait(*thread, system.cpu);
+}

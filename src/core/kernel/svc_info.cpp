@@ -1,0 +1,106 @@
+// The system calls that report how much a title uses and may use. Nothing enforces the limits.
+#include <algorithm>
+
+#include "core/kernel/calls.h"
+#include "memory/memory.h"
+
+namespace {
+
+enum class SystemInfo : u32 { used_memory = 0, thread_count = 2, kernel_processes = 26 };
+enum class ProcessInfo : u32 { used_memory = 2, linear_to_physical = 20 };
+
+enum class Resource : u32 {
+    priority,
+    memory,
+    threads,
+    events,
+    mutexes,
+    semaphores,
+    timers,
+    shared_blocks,
+    address_arbiters,
+};
+
+struct ResourceValues {
+    u32 limit = 0;
+    u32 current = 0;
+};
+
+constexpr u32 most_resources_in_a_query = 64;
+
+ResourceValues values_of(const SystemCall& call, Resource resource) {
+    const FcramRegion region = call.kernel.application_region;
+    switch (resource) {
+    case Resource::priority: return {24, 24};
+    case Resource::memory: return {region_bytes(call.memory, region), used_bytes(call.memory, region)};
+    case Resource::threads: return {128, call.kernel.live_thread_count()};
+    case Resource::events: return {128};
+    case Resource::mutexes: return {64};
+    case Resource::semaphores: return {32};
+    case Resource::timers: return {16};
+    case Resource::shared_blocks: return {32};
+    case Resource::address_arbiters: return {8};
+    }
+    return {};
+}
+
+/// One 64-bit value for each name in the title's list.
+ResultCode resource_limit_values(const SystemCall& call, u32 ResourceValues::*which) {
+    const u32 values = call.r[0];
+    const u32 names = call.r[2];
+    for (u32 index = 0; index < std::min(call.r[3], most_resources_in_a_query); ++index) {
+        const Resource resource{read_word(call.memory, names, index)};
+        write_word(call.memory, values, 2 * index, values_of(call, resource).*which);
+        write_word(call.memory, values, 2 * index + 1, 0);
+    }
+    return svc_result::success;
+}
+
+u32 system_info(const SystemCall& call, u32 type, u32 parameter) {
+    const SystemInfo info{type};
+    if (info == SystemInfo::used_memory && parameter <= static_cast<u32>(FcramRegion::base)) {
+        return used_bytes(call.memory, static_cast<FcramRegion>(parameter));
+    }
+    if (info == SystemInfo::thread_count && parameter == 0) return call.kernel.live_thread_count();
+    if (info != SystemInfo::kernel_processes) {
+        svc_log.debug("svcGetSystemInfo({}, {}) is not implemented", type, parameter);
+    }
+    return 0;
+}
+
+u32 process_info(const SystemCall& call, ProcessInfo info) {
+    switch (info) {
+    case ProcessInfo::used_memory: return used_bytes(call.memory, call.kernel.application_region);
+    case ProcessInfo::linear_to_physical: return fcram_base - call.kernel.linear_base;
+    }
+    return 0;
+}
+
+/// As 64 bits in r2:r1.
+ResultCode answer_with(const SystemCall& call, u32 value) {
+    call.r[1] = value;
+    call.r[2] = 0;
+    return svc_result::success;
+}
+
+} // namespace
+
+CallResult svc::get_system_info(const SystemCall& call) {
+    return answer_with(call, system_info(call, call.r[1], call.r[2]));
+}
+
+CallResult svc::get_process_info(const SystemCall& call) {
+    return answer_with(call, process_info(call, ProcessInfo{call.r[2]}));
+}
+
+CallResult svc::get_resource_limit(const SystemCall& call) {
+    return call.hand_out(ResourceLimit{}, "ResourceLimit");
+}
+
+CallResult svc::get_resource_limits(const SystemCall& call) {
+    return resource_limit_values(call, &ResourceValues::limit);
+}
+
+CallResult svc::get_resource_usage(const SystemCall& call) {
+    return resource_limit_values(call, &ResourceValues::current);
+}

@@ -1,0 +1,121 @@
+// The system calls of the process as a whole: its end, its output, the clock, its handles and its requests.
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/text.h"
+#include "core/kernel/calls.h"
+#include "core/system.h"
+
+namespace {
+
+constexpr u32 longest_debug_string = 4096;
+constexpr u32 longest_port_name = 12;
+constexpr size_t trail_shown_at_break = 24;
+/// What a service takes to answer; other threads run meanwhile.
+constexpr u64 request_cycles = 10'456;
+
+std::string_view break_reason_name(u32 reason) {
+    constexpr std::string_view names[] = {"panic", "assert", "user"};
+    return reason < std::size(names) ? names[reason] : "unknown";
+}
+
+/// Old lines go in batches, so that a talkative title does not move the whole text with every call.
+void append_line(std::string& output, std::string_view line) {
+    constexpr size_t kept = 1 << 20;
+    constexpr size_t batch = 1 << 16;
+    output.append(line).push_back('\n');
+    if (output.size() > kept + batch) output.erase(0, output.find('\n', output.size() - kept - 1) + 1);
+}
+
+} // namespace
+
+CallResult svc::exit_process(const SystemCall& call) {
+    svc_log.info("guest called svcExitProcess");
+    for (ThreadRecord& thread : call.kernel.threads) thread.state = ThreadState::exited;
+    call.kernel.current.reset();
+    call.kernel.reschedule_requested = true;
+    call.system.exited = true;
+    return std::nullopt;
+}
+
+CallResult svc::get_process_id(const SystemCall& call) {
+    call.r[1] = call.kernel.process_id;
+    return svc_result::success;
+}
+
+CallResult svc::break_execution(const SystemCall& call) {
+    svc_log.error("guest called svcBreak ({}) at 0x{:08X}", break_reason_name(call.r[0]), call.caller());
+    svc_log.error("{}", dump_registers(call.system.cpu));
+    svc_log.error("the instructions leading here were:");
+    for (const u32 step : call.system.diagnostics.instruction_trail.latest(trail_shown_at_break)) {
+        svc_log.error("  {}", trail_entry_text(step));
+    }
+    call.system.faulted = true;
+    return std::nullopt;
+}
+
+CallResult svc::output_debug_string(const SystemCall& call) {
+    std::vector<u8> bytes(std::min(call.r[1], longest_debug_string));
+    call.memory.read_bytes(call.r[0], bytes);
+    const std::string text = base::lossy_utf8(base::text_of(bytes));
+    svc_log.info("[guest] {}", text);
+    append_line(call.system.svc.debug_output, text);
+    return svc_result::success;
+}
+
+CallResult svc::get_system_tick(const SystemCall& call) {
+    call.r[0] = static_cast<u32>(call.now);
+    call.r[1] = static_cast<u32>(call.now >> 32);
+    call.system.cpu.cycles += get_system_tick_cycles;
+    return std::nullopt;
+}
+
+CallResult svc::close_handle(const SystemCall& call) {
+    call.kernel.handles.close(call.kernel.objects, call.r[0]);
+    return svc_result::success;
+}
+
+CallResult svc::duplicate_handle(const SystemCall& call) {
+    const Handle handle = call.r[1];
+    const auto id = call.kernel.resolve_handle(handle);
+    if (!id) {
+        svc_log.warn("svcDuplicateHandle on invalid handle 0x{:X}", handle);
+        return svc_result::invalid_handle;
+    }
+    const auto& names = call.kernel.handles.names;
+    const auto name = names.find(handle);
+    call.r[1] = call.kernel.create_handle(*id, name == names.end() ? "?" : name->second);
+    return svc_result::success;
+}
+
+CallResult svc::connect_to_port(const SystemCall& call) {
+    const std::string name = call.memory.read_cstring(call.r[1], longest_port_name);
+    svc_log.debug("svcConnectToPort(\"{}\")", name);
+    return call.hand_out(ClientPort{name}, name);
+}
+
+CallResult svc::send_sync_request(const SystemCall& call) {
+    Kernel& kernel = call.kernel;
+    const auto id = kernel.resolve_handle(call.r[0]);
+    if (!id) {
+        svc_log.warn("svcSendSyncRequest on invalid handle 0x{:X}", call.r[0]);
+        return svc_result::invalid_handle;
+    }
+
+    // A copy: the service may close the session, or make objects and so move the table.
+    ClientSession target;
+    const KernelObject* object = kernel.objects.find(*id);
+    if (const auto* session = std::get_if<ClientSession>(object)) {
+        target = *session;
+    } else if (const auto* port = std::get_if<ClientPort>(object)) {
+        target.name = port->name;
+    } else {
+        svc_log.warn("svcSendSyncRequest on a {} handle", object ? kind_name(*object) : "missing");
+        return svc_result::invalid_handle;
+    }
+
+    dispatch_ipc(call.system, {target.name, target.session_id});
+    const ThreadRecord* thread = kernel.current_thread();
+    if (thread && thread->state == ThreadState::running) kernel.sleep(request_cycles, call.system.cpu.cycles);
+    return svc_result::success;
+}

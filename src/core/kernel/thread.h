@@ -1,0 +1,92 @@
+// What the kernel remembers of one thread. The registers of the running thread are in the `Cpu`, not here.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "core/kernel/object.h"
+#include "cpu/cpu.h"
+
+/// A thread's entry function returns to this address, which ends the thread.
+inline constexpr u32 thread_exit_address = 0xFFFFFFF0;
+/// 0 is the most urgent.
+inline constexpr u32 lowest_priority = 63;
+
+/// The numbers are those of a saved state.
+enum class ThreadState : u8 {
+    running = 0,
+    ready = 1,
+    sleeping = 2,
+    waiting = 3,
+    arbitrating = 4,
+    exited = 6
+};
+
+struct WaitSignaled {
+    /// Of the object that ended the wait, in the list that was waited on.
+    u64 position = 0;
+};
+struct WaitTimedOut {};
+using WaitResult = std::variant<WaitSignaled, WaitTimedOut>;
+
+/// The system call that the thread completes when it runs again.
+enum class WaitOrigin : u8 { wait_one, wait_many, arbitrate };
+
+struct ThreadContext {
+    std::array<u32, 16> r{};
+    Psr cpsr;
+    std::array<u32, 32> vfp{};
+    u32 fpscr = 0;
+    u32 fpexc = 0x40000000;
+    u32 tls_register = 0;
+};
+
+struct ThreadRecord {
+    ThreadSlot slot = 0;
+    std::string name;
+    ThreadContext context;
+    u32 priority = 0;
+    ThreadState state = ThreadState::ready;
+    /// Bit 0 says Thumb.
+    u32 entry = 0;
+    u32 stack_top = 0;
+    u32 tls_address = 0;
+    i32 processor = 0;
+
+    /// Each holds a reference while the wait lasts.
+    std::vector<ObjectId> waiting_on;
+    bool wait_all = false;
+    /// The cycle at which the sleep or wait ends by itself.
+    std::optional<u64> deadline;
+    u64 slice_start = 0;
+    /// The next time that the thread is picked starts a new time slice.
+    bool fresh_slice = true;
+    std::optional<u32> arbiter_address;
+    /// Kept from the end of a wait until the thread runs again.
+    std::optional<WaitResult> wait_result;
+    std::optional<WaitOrigin> wait_origin;
+    /// What the title sees.
+    u32 id = 0;
+
+    bool runnable() const { return state == ThreadState::running || state == ThreadState::ready; }
+    bool blocked() const {
+        return state == ThreadState::sleeping || state == ThreadState::waiting ||
+               state == ThreadState::arbitrating;
+    }
+};
+
+/// What a new thread starts with.
+struct ThreadStart {
+    /// Empty gives "thread" and the thread's id.
+    std::string name;
+    /// Bit 0 says Thumb.
+    u32 entry = 0;
+    u32 argument = 0;
+    u32 stack_top = 0;
+    /// Anything above the lowest priority counts as the lowest.
+    u32 priority = 0;
+    i32 processor = 0;
+};

@@ -1,0 +1,68 @@
+// When timers fire, and when the clock will next wake a thread.
+#include <algorithm>
+
+#include "core/kernel/kernel.h"
+
+namespace {
+
+bool is_due(const Timer* timer, u64 now) {
+    return timer && timer->deadline && *timer->deadline <= now;
+}
+
+/// A periodic timer keeps its phase; periods that nobody looked at are left out.
+std::optional<u64> following_deadline(const Timer& timer, u64 now) {
+    if (timer.interval == 0) return std::nullopt;
+    const u64 last_due = now - (now - *timer.deadline) % timer.interval;
+    return time_after(last_due, timer.interval);
+}
+
+} // namespace
+
+bool Kernel::fire_timers(u64 now) {
+    bool fired = false;
+    for (const ObjectId id : timers) {
+        Timer* timer = objects.get<Timer>(id);
+        if (!is_due(timer, now)) continue;
+        timer->signaled = true;
+        timer->deadline = following_deadline(*timer, now);
+        if (timer->reset_type == ResetType::pulse) pulsed.push_back(id);
+        fired = true;
+    }
+    return fired;
+}
+
+void Kernel::tick_timers(u64 now) {
+    if (!fire_timers(now)) return;
+    reschedule_requested = true;
+    std::erase_if(pulsed, [&](ObjectId id) {
+        if (has_waiter(id)) return false;
+        if (Timer* timer = objects.get<Timer>(id)) timer->signaled = false;
+        return true;
+    });
+}
+
+bool Kernel::timer_due(u64 now) const {
+    return std::ranges::any_of(timers, [&](ObjectId id) { return is_due(objects.get<Timer>(id), now); });
+}
+
+void Kernel::rebuild_timer_list() {
+    timers.clear();
+    for (ObjectId id = 0; id < objects.slots.size(); ++id) {
+        if (objects.get<Timer>(id)) timers.push_back(id);
+    }
+}
+
+std::optional<u64> Kernel::next_deadline() const {
+    std::optional<u64> earliest;
+    const auto consider = [&](std::optional<u64> deadline) {
+        if (deadline && (!earliest || *deadline < *earliest)) earliest = deadline;
+    };
+    for (const ThreadRecord& thread : threads) {
+        if (!thread.blocked()) continue;
+        consider(thread.deadline);
+        for (const ObjectId id : thread.waiting_on) {
+            if (const Timer* timer = objects.get<Timer>(id)) consider(timer->deadline);
+        }
+    }
+    return earliest;
+}

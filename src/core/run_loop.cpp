@@ -1,0 +1,150 @@
+#include "core/run_loop.h"
+
+#include <algorithm>
+
+#include "base/clock.h"
+#include "base/log/log.h"
+#include "core/system.h"
+#include "cpu/step.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek_core"};
+
+StepOutcome outcome_of(const System& system) {
+    if (system.exited) return StepOutcome::exited;
+    return system.faulted ? StepOutcome::faulted : StepOutcome::running;
+}
+
+void run_periodic_services(System& system) {
+    system.clocks.next_service_time = system.cpu.cycles + service_period;
+    drop_idle_snapshot(system);
+}
+
+/// A thread that has returned from its entry function ends, and so does one that has branched into nothing.
+bool end_thread_without_code(System& system) {
+    const u32 pc = system.cpu.r[reg_pc];
+    if (pc != thread_exit_address) {
+        if (system.memory.is_mapped(pc)) return false;
+        report_unmapped_branch(system);
+    }
+    system.kernel.exit_thread(*system.kernel.current);
+    return true;
+}
+
+/// For how many more instructions a step would do nothing but enter the trail and execute.
+u64 uneventful_steps(const System& system, std::optional<u64> limit) {
+    const bool needs_single_steps = system.kernel.reschedule_requested || system.diagnostics.profile.on ||
+                                    system.memory.is_mapped(thread_exit_address);
+    if (needs_single_steps) return 0;
+    const u64 now = system.cpu.cycles;
+    const u64 end = std::min({next_fixed_event(system.clocks, limit), system.clocks.next_reschedule_tick,
+                              next_idle_check(system.idle, now)});
+    return end > now ? end - now : 0;
+}
+
+/// Takes those steps in one tight loop. The idle watch only counts them, but must see its loop's head itself.
+BurstResult interpret_burst(System& system, u64 steps) {
+    InstructionTrail& trail = system.diagnostics.instruction_trail;
+    const auto note = [&trail](u32 address) {
+        trail.note(address);
+        return true;
+    };
+    IdleSnapshot* const watched = system.idle.snapshot ? &*system.idle.snapshot : nullptr;
+    if (!watched) return run_burst(system.cpu, system.memory, steps, note);
+
+    const u32 loop_head = watched->registers.r[reg_pc];
+    const BurstResult burst = run_burst(system.cpu, system.memory, steps, [&](u32 address) {
+        return (address & ~1u) != loop_head && note(address);
+    });
+    watched->steps += static_cast<u32>(burst.steps);
+    return burst;
+}
+
+/// The instruction at r15, which is in the trail already, and then all that follow it uneventfully.
+StepEvent interpret(System& system, std::optional<u64> limit) {
+    ++system.clocks.interpreted_instructions;
+    if (const StepEvent event = step_instruction(system.cpu, system.memory)) return event;
+    const BurstResult burst = interpret_burst(system, uneventful_steps(system, limit));
+    system.clocks.interpreted_instructions += burst.steps;
+    return burst.event;
+}
+
+/// r15 is past the instruction: one that is undefined, or a breakpoint, is simply left out.
+void handle_event(System& system, StepEvent event) {
+    drop_idle_snapshot(system);
+    postpone_idle_check(system.idle, system.cpu.cycles);
+    switch (event.kind) {
+    case StepKind::Svc: return dispatch_svc(system, event.a);
+    case StepKind::Undefined: return report_undefined_instruction(system, event.a, event.b);
+    case StepKind::Breakpoint: return logger.warn("bkpt #{} at 0x{:08X}", event.b, event.a);
+    case StepKind::Nothing: return;
+    }
+}
+
+void run_current_thread(System& system, std::optional<u64> limit) {
+    if (end_thread_without_code(system)) return;
+    note_step(system, system.cpu.r[reg_pc] | u32{system.cpu.cpsr.thumb});
+    if (watch_for_idle_loop(system, limit)) return;
+    if (const StepEvent event = interpret(system, limit)) handle_event(system, event);
+    tick_scheduler(system);
+}
+
+} // namespace
+
+StepOutcome run_frame(System& system) {
+    RunClocks& clocks = system.clocks;
+    drop_idle_snapshot(system);
+    while (system.cpu.cycles < clocks.next_frame_end) {
+        const StepOutcome outcome = run_slice(system, clocks.next_frame_end);
+        if (outcome != StepOutcome::running) return outcome;
+    }
+    clocks.next_frame_end = system.cpu.cycles + frame_cycles;
+    end_of_frame(system);
+    return StepOutcome::running;
+}
+
+StepOutcome run_slice(System& system, std::optional<u64> limit) {
+    if (outcome_of(system) != StepOutcome::running) return outcome_of(system);
+    if (system.cpu.cycles >= system.clocks.next_service_time) run_periodic_services(system);
+
+    const Kernel& kernel = system.kernel;
+    if (kernel.reschedule_requested || !kernel.current) reschedule(system);
+    if (kernel.current) {
+        run_current_thread(system, limit);
+    } else {
+        skip_time_without_thread(system, limit);
+    }
+    return outcome_of(system);
+}
+
+void tick_scheduler(System& system) {
+    if (system.cpu.cycles < system.clocks.next_reschedule_tick) return;
+    system.clocks.next_reschedule_tick = system.cpu.cycles + reschedule_period;
+    system.kernel.reschedule_requested = true;
+}
+
+u64 next_fixed_event(const RunClocks& clocks, std::optional<u64> limit) {
+    return std::min({clocks.next_frame_end, clocks.next_service_time, limit.value_or(end_of_time)});
+}
+
+std::optional<EventBudget> next_event_budget(System& system, std::optional<u64> limit) {
+    const u64 now = system.cpu.cycles;
+    const auto deadline = system.kernel.next_deadline();
+    if (deadline && *deadline <= now) {
+        system.kernel.reschedule_requested = true;
+        return std::nullopt;
+    }
+    u64 target = std::min(next_fixed_event(system.clocks, limit), deadline.value_or(end_of_time));
+    if (system.kernel.other_thread_ready()) target = std::min(target, system.clocks.next_reschedule_tick);
+    return EventBudget{target, target > now ? target - now : 1, deadline};
+}
+
+u64 console_time_ms(const System& system) {
+    return system.clocks.clock_base_ms + ticks_to_ms(system.cpu.cycles);
+}
+
+u64 host_time_ms() {
+    constexpr u64 ms_from_1900_to_1970 = 2'208'988'800'000;
+    return ms_from_1900_to_1970 + base::local_time_ms();
+}

@@ -1,0 +1,3 @@
+struct System;
+
+void finish_gsp_frame(System&) {}

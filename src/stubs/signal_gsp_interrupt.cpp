@@ -1,0 +1,3 @@
+#include "core/services/gsp.h"
+
+void signal_gsp_interrupt(System&, GspInterrupt) {}
