@@ -13,6 +13,9 @@ namespace reg {
 
 /// A data port is this many registers in a row that all do the same.
 inline constexpr u32 port_size = 8;
+constexpr bool in_port(u32 id, u32 port) {
+    return id - port < port_size;
+}
 
 // Lookup tables: an index register and the data port that advances it.
 inline constexpr u32 proctex_lut_index = 0x0AF;

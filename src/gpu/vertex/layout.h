@@ -9,6 +9,10 @@
 
 enum class AttributeType : u8 { signed_byte, unsigned_byte, signed_short, single };
 
+constexpr u32 component_size(AttributeType type) {
+    return type == AttributeType::single ? 4 : type == AttributeType::signed_short ? 2 : 1;
+}
+
 struct AttributeLayout {
     u8 input_register = 0;
     u8 offset = 0; ///< inside the vertex

@@ -1,0 +1,82 @@
+#include "gpu/command/command_list.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "gpu/command/register_writes.h"
+#include "gpu/log.h"
+#include "gpu/vertex/draw_kick.h"
+
+namespace {
+
+// Lists can jump in a circle, and run on the thread that also serves the window.
+constexpr u32 max_jumps = 65536;
+constexpr u64 max_words = u64{1} << 28;
+
+/// The longest list that a jump can name.
+constexpr u32 max_jump_size = 1 << 24;
+
+/// Up to the end of the memory that the list starts in.
+u32 readable_size(const GpuMemoryView& view, CommandBufferJump list) {
+    const PhysicalMemory& physical = view.memory.physical;
+    const auto start = backing_address(view, view.to_virtual(list.address));
+    if (!start) return std::min(list.size, max_jump_size);
+    const u64 end = *start >= fcram_base ? fcram_base + physical.fcram.size() : vram_base + vram_size;
+    return static_cast<u32>(std::min<u64>(list.size, end - *start));
+}
+
+/// Runs `gpu.command_words` to their end, or up to a command that asks for a jump. Each command is a value,
+/// a header, more values, and padding to eight bytes.
+void run_commands(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer) {
+    const std::span<u32> words = gpu.command_words;
+    for (size_t position = 0; position + 1 < words.size() && !gpu.pending_jump;) {
+        const u32 header = words[position + 1];
+        const u32 id = bits(header, 0, 16);
+        if (id >= register_count) {
+            gpu_log.debug("command list stops at word {}/{}: register 0x{:04x} is out of range", position,
+                          words.size(), id);
+            return;
+        }
+
+        // The words are our own copy: with the first value in the header's place, all values lie in a row.
+        words[position + 1] = words[position];
+        const u32 extra = bits(header, 20, 8);
+        const auto rest = words.subspan(position + 1);
+        write_registers(gpu, view, observer,
+                        {.id = id,
+                         .values = rest.first(std::min<size_t>(1 + extra, rest.size())),
+                         .mask = bits(header, 16, 4),
+                         .consecutive = bit(header, 31)});
+        position += align_up(2 + extra, 2);
+    }
+}
+
+void run_command_list(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, CommandBufferJump list) {
+    gpu.pending_jump.reset();
+    u64 words_read = 0;
+    for (u32 jumps = 1;; ++jumps) {
+        read_physical_for_gpu(view.memory, view.linear_heap_base, list.address, readable_size(view, list),
+                              gpu.command_words);
+        words_read += gpu.command_words.size();
+        run_commands(gpu, view, observer);
+
+        const auto jump = std::exchange(gpu.pending_jump, std::nullopt);
+        if (!jump) break;
+        if (jumps > max_jumps || words_read > max_words) {
+            gpu_log.warn("command list jumps more than {} times; stopping", jumps);
+            break;
+        }
+        list = *jump;
+    }
+    draw_immediate_vertices(gpu, view);
+    ++gpu.counters.command_lists;
+}
+
+} // namespace
+
+void process_command_list(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, u32 address, u32 size) {
+    const auto start = std::chrono::steady_clock::now();
+    advance_texture_epoch(gpu.raster.texture_cache);
+    run_command_list(gpu, view, observer, {address, size});
+    gpu.gpu_time += std::chrono::steady_clock::now() - start;
+}

@@ -1,0 +1,62 @@
+#include "gpu/transfer/copies.h"
+
+#include <algorithm>
+
+#include "gpu/log.h"
+
+namespace {
+
+struct Lines {
+    explicit Lines(u32 word) : width(bits(word, 0, 16) * 16), gap(bits(word, 16, 16) * 16) {}
+
+    /// The bytes that `size` of them are spread over.
+    u64 span(u32 size) const { return width == 0 ? size : size + align_up(size, width) / width * gap; }
+
+    u32 width;
+    u32 gap;
+};
+
+/// As if all bytes were read before the first is written.
+void move_bytes(Memory& memory, u32 source, u32 destination, u32 size) {
+    std::array<u8, page_size> buffer;
+    const bool backwards = destination - source < size;
+    for (u32 left = size; left != 0;) {
+        const u32 length = std::min(left, page_size);
+        const u32 offset = backwards ? left - length : size - left;
+        memory.read_bytes(source + offset, std::span(buffer).first(length));
+        memory.write_bytes(destination + offset, std::span(buffer).first(length));
+        left -= length;
+    }
+}
+
+/// Each line gives as many bytes as the narrower side's hold; a last part of a line is not copied.
+void copy_lines(Memory& memory, u32 source, u32 destination, u32 size, Lines from, Lines to) {
+    const u32 length = std::min(from.width, to.width);
+    for (u32 line = 0; line < size / length; ++line)
+        move_bytes(memory, source + line * (from.width + from.gap), destination + line * (to.width + to.gap),
+                   length);
+}
+
+} // namespace
+
+void dma_copy(Gpu& gpu, GpuMemoryView& view, u32 source, u32 destination, u32 size) {
+    write_back_region(gpu, view, source, size);
+    write_back_region(gpu, view, destination, size);
+    move_bytes(view.memory, source, destination, std::min(size, max_copy_size));
+}
+
+void texture_copy(Gpu& gpu, GpuMemoryView& view, u32 input, u32 output, u32 size, u32 input_line,
+                  u32 output_line) {
+    const Lines from(input_line), to(output_line);
+    const u32 source = view.to_virtual(input), destination = view.to_virtual(output);
+    write_back_region(gpu, view, source, from.span(size));
+    write_back_region(gpu, view, destination, to.span(size));
+    gpu_log.debug("texture copy: 0x{:08X} -> 0x{:08X} size 0x{:X}", input, output, size);
+
+    const u32 copied = std::min(size, max_copy_size);
+    if (from.width == 0 || to.width == 0)
+        move_bytes(view.memory, source, destination, copied);
+    else
+        copy_lines(view.memory, source, destination, copied, from, to);
+    ++gpu.counters.transfers;
+}

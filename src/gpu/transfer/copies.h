@@ -1,0 +1,15 @@
+// The two copies that move bytes as they are. Both go through the title's mappings, and both first fetch what
+// a renderer has drawn into either range.
+#pragma once
+
+#include "gpu/gpu.h"
+
+/// No memory is larger; what a title asks for beyond this is not carried out.
+inline constexpr u32 max_copy_size = 256 << 20;
+
+/// Between virtual addresses. The ranges may overlap.
+void dma_copy(Gpu&, GpuMemoryView&, u32 source, u32 destination, u32 size);
+
+/// Between physical addresses. A line word has a line's width in its low half and the gap after it in its
+/// high half, both in units of 16 bytes; with a width of 0 on either side the bytes are copied in one piece.
+void texture_copy(Gpu&, GpuMemoryView&, u32 input, u32 output, u32 size, u32 input_line, u32 output_line);
