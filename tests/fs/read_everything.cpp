@@ -1,0 +1,110 @@
+#include "fs/read_everything.h"
+
+#include "base/files.h"
+#include "fs/blz.h"
+#include "fs/patch.h"
+#include "fs/seal_bps.h"
+#include "fs/smdh.h"
+#include "fs/title.h"
+
+namespace {
+
+using std::filesystem::path;
+
+void promised(bool holds, const char* promise) {
+    if (!holds) throw std::logic_error(promise);
+}
+
+/// Also makes the sentence, as a caller would show it.
+template <class T> bool succeeded(const FsResult<T>& result) {
+    promised(result || !result.error().message().empty(), "an error has a sentence");
+    return result.ok();
+}
+
+std::vector<RomFsFileEntry> all_files(const RomFsView& view) {
+    std::vector<RomFsFileEntry> files;
+    const auto root = romfs_root_dir(view);
+    if (!succeeded(root)) return files;
+    RomFsWalk walk(view);
+    for (std::vector<RomFsDirEntry> pending{*root}; !pending.empty();) {
+        const RomFsDirEntry directory = std::move(pending.back());
+        pending.pop_back();
+        std::ranges::move(walk.files(directory), std::back_inserter(files));
+        std::ranges::move(walk.subdirs(directory), std::back_inserter(pending));
+    }
+    return files;
+}
+
+void read_overlay(const LayeredRomFs& overlay, const RomImage& image, size_t game_file_count) {
+    const auto view = parse_romfs_level3(overlay.metadata, 0);
+    promised(succeeded(view), "an overlay's tables can be read");
+    const auto files = all_files(*view);
+    promised(files.size() == game_file_count + overlay.counts.added - overlay.counts.removed,
+             "no file is lost");
+    for (const RomFsFileEntry& file : files) {
+        const u64 offset = view->data_start() + file.data_offset;
+        promised(offset <= overlay.size && file.data_size <= overlay.size - offset,
+                 "a file lies in its overlay");
+        std::array<u8, 64> buffer;
+        overlay.read_at(image, offset, buffer);
+        overlay.file_bytes(offset, file.data_size);
+    }
+}
+
+void read_romfs(const RomFsView& view, const RomImage& image, const path& mod_folder) {
+    const auto files = all_files(view);
+    for (const RomFsFileEntry& file : files) romfs_file_bytes(view, image.bytes(), file);
+    succeeded(romfs_find_file(view, "data/levels/none"));
+    const auto overlay = LayeredRomFs::build(view, image, mod_folder);
+    if (succeeded(overlay) && *overlay) read_overlay(**overlay, image, files.size());
+}
+
+void read_partition(const FsResult<Ncch>& partition, const path& mod_folder) {
+    if (!succeeded(partition)) return;
+    promised(succeeded(parse_exheader(partition->exheader_bytes())), "the extended header is whole");
+    if (const auto code = partition->exefs_section(".code")) succeeded(blz_decompress(*code));
+    if (const auto icon = partition->exefs_section("icon")) parse_smdh(*icon);
+    if (partition->romfs) read_romfs(*partition->romfs, *partition->image, mod_folder);
+}
+
+void read_archive(const std::shared_ptr<const RomImage>& image, const path& mod_folder) {
+    if (const auto smdh = cia_smdh(image->bytes()))
+        promised(parse_smdh(*smdh).has_value(), "an SMDH is whole");
+    const auto cia = parse_cia(image->bytes());
+    if (!succeeded(cia)) return;
+    for (u16 index = 0; index < 3; ++index) cia_content_romfs(*cia, *image, index);
+    if (cia->is_update()) read_partition(open_cia_executable(*cia, image), mod_folder);
+}
+
+void read_as_patch(std::span<const u8> bytes) {
+    const std::vector<u8> source(600, 'x');
+    succeeded(apply_ips(bytes, source));
+    succeeded(apply_bps(bytes, source));
+    // Without right checksums no action would ever be reached.
+    succeeded(apply_bps(seal_bps(bytes, source, source), source));
+}
+
+} // namespace
+
+void make_mod_to_read_with(const path& mod_folder) {
+    for (const char* file : {"romfs/data/title.bin", "romfs/added.bin", "romfs_ext/data/sound.bin.ips",
+                             "romfs_ext/readme.txt.stub"}) {
+        const path place = mod_folder / file;
+        promised(base::create_folders(place.parent_path()) && base::write_file(place, "PATCHEOF"),
+                 "a mod is written");
+    }
+}
+
+void read_everything(std::span<const u8> bytes, const path& mod_folder) {
+    const auto image = std::make_shared<const RomImage>(std::vector(bytes.begin(), bytes.end()));
+    read_partition(open_title_image(image), mod_folder);
+    read_archive(image, mod_folder);
+    if (const auto level3 = parse_romfs_level3(bytes, 0); succeeded(level3))
+        read_romfs(*level3, *image, mod_folder);
+    if (const auto child = find_dlp_child(bytes))
+        promised(base::slice(bytes, child->offset, child->size).has_value(), "a child lies in its cartridge");
+    succeeded(parse_exheader(bytes));
+    succeeded(blz_decompress(bytes));
+    parse_smdh(bytes);
+    read_as_patch(bytes);
+}
