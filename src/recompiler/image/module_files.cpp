@@ -1,0 +1,81 @@
+#include "recompiler/image/module_files.h"
+
+#include "base/text.h"
+
+namespace recompiler {
+namespace {
+
+constexpr int deepest_folder = 64;
+/// Any number of entries may name the same bytes. No title has a tenth of this in modules.
+constexpr u64 most_module_bytes = u64{256} << 20;
+
+std::string joined(const std::string& prefix, const std::string& name) {
+    return prefix.empty() || name.empty() ? prefix + name : prefix + '/' + name;
+}
+
+class ModuleReader {
+public:
+    ModuleReader(const TitleImage& image, const ReplacementFile& replacement)
+        : title(image), replacement_file(replacement), walk(*image.romfs) {}
+
+    std::optional<ModuleFile> read_cro(const std::string& path, const RomFsFileEntry& entry) {
+        std::optional<std::vector<u8>> bytes = replacement_file ? replacement_file(path) : std::nullopt;
+        if (!bytes) bytes = stored_bytes(entry);
+        if (!bytes) return std::nullopt;
+        std::optional<CroModule> tables = parse_cro(*bytes);
+        if (!tables) return std::nullopt;
+        return ModuleFile{std::move(*tables), std::move(*bytes)};
+    }
+
+    void read_folder(const RomFsDirEntry& folder, const std::string& path, int depth,
+                     std::vector<ModuleFile>& modules) {
+        for (const RomFsFileEntry& entry : walk.files(folder)) {
+            if (!base::ascii_lower(entry.name).ends_with(".cro")) continue;
+            if (auto module = read_cro(joined(path, entry.name), entry))
+                modules.push_back(std::move(*module));
+        }
+        if (depth == deepest_folder) return;
+        for (const RomFsDirEntry& child : walk.subdirs(folder))
+            read_folder(child, joined(path, child.name), depth + 1, modules);
+    }
+
+private:
+    std::optional<std::vector<u8>> stored_bytes(const RomFsFileEntry& entry) {
+        const auto bytes = romfs_file_bytes(*title.romfs, title.file.bytes(), entry);
+        if (!bytes || bytes->size() > allowance) return std::nullopt;
+        allowance -= bytes->size();
+        return std::vector<u8>(bytes->begin(), bytes->end());
+    }
+
+    const TitleImage& title;
+    const ReplacementFile& replacement_file;
+    RomFsWalk walk;
+    u64 allowance = most_module_bytes;
+};
+
+std::optional<RomFsDirEntry> romfs_root(const TitleImage& title) {
+    if (!title.romfs) return std::nullopt;
+    const FsResult<RomFsDirEntry> root = romfs_root_dir(*title.romfs);
+    return root ? std::optional(*root) : std::nullopt;
+}
+
+} // namespace
+
+std::vector<ModuleFile> read_cro_modules(const TitleImage& title, const ReplacementFile& replacement_file) {
+    std::vector<ModuleFile> modules;
+    if (const auto root = romfs_root(title))
+        ModuleReader(title, replacement_file).read_folder(*root, "", 0, modules);
+    return modules;
+}
+
+std::optional<ModuleFile> read_static_crs(const TitleImage& title, const ReplacementFile& replacement_file) {
+    const std::string name = "static.crs";
+    const auto root = romfs_root(title);
+    if (!root) return std::nullopt;
+    for (const RomFsFileEntry& entry : romfs_dir_files(*title.romfs, *root))
+        if (base::ascii_lower(entry.name) == name)
+            return ModuleReader(title, replacement_file).read_cro(name, entry);
+    return std::nullopt;
+}
+
+} // namespace recompiler

@@ -1,0 +1,29 @@
+// Finds and reads the module files in a title's RomFS. A file that cannot be read or is no module is passed
+// over in silence, as is a RomFS that is missing or broken.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "recompiler/image/cro.h"
+#include "recompiler/image/rom.h"
+
+namespace recompiler {
+
+/// May be empty. Asked with a file's path in the RomFS before the file is read from there; the bytes that it
+/// gives count instead, even when they are no module.
+using ReplacementFile = std::function<std::optional<std::vector<u8>>(const std::string& path)>;
+
+struct ModuleFile {
+    CroModule tables;
+    std::vector<u8> bytes;
+};
+
+/// Every *.cro: a folder's own files first, then those of its folders.
+std::vector<ModuleFile> read_cro_modules(const TitleImage& title, const ReplacementFile& replacement_file);
+
+std::optional<ModuleFile> read_static_crs(const TitleImage& title, const ReplacementFile& replacement_file);
+
+} // namespace recompiler

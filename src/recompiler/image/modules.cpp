@@ -1,0 +1,155 @@
+#include "recompiler/image/modules.h"
+
+#include <algorithm>
+#include <map>
+
+#include "base/bytes.h"
+#include "recompiler/image/cro.h"
+#include "recompiler/image/module_files.h"
+
+namespace recompiler {
+namespace {
+
+constexpr u64 segment_page_size = 0x1000;
+
+/// Every anonymous import of every module, by the name of the module that it points into.
+using ImportsByModule = std::map<std::string, std::vector<CroLocation>>;
+
+ImportsByModule index_imports(const std::optional<ModuleFile>& static_crs,
+                              std::span<const ModuleFile> files) {
+    ImportsByModule index;
+    const auto add = [&](const ModuleFile& file) {
+        for (const CroImports& imports : file.tables.anonymous_imports) {
+            std::vector<CroLocation>& all = index[imports.module];
+            all.insert(all.end(), imports.locations.begin(), imports.locations.end());
+        }
+    };
+    if (static_crs) add(*static_crs);
+    for (const ModuleFile& file : files) add(file);
+    return index;
+}
+
+void seed_locations(GuestModule& module, const CroModule& tables, std::span<const CroLocation> locations,
+                    StartKind kind) {
+    for (const CroLocation location : locations)
+        if (const std::optional<u32> address = tables.resolve_code(location))
+            module.seeds.push_back({*address, kind});
+}
+
+void seed_exports_and_imports(GuestModule& module, const CroModule& tables, const ImportsByModule& imports) {
+    seed_locations(module, tables, tables.exports, StartKind::Export);
+    const auto imported = imports.find(tables.name);
+    if (imported != imports.end()) seed_locations(module, tables, imported->second, StartKind::Import);
+}
+
+void seed_pointers(GuestModule& module, std::span<const u8> data) {
+    for (size_t at = 0; at + 4 <= data.size(); at += 4) {
+        const u32 value = base::load<u32>(&data[at]);
+        if (module.contains(value & ~1u)) module.seeds.push_back({value, StartKind::Pointer});
+    }
+}
+
+struct CodeSegments {
+    std::span<const u8> text;
+    std::span<const u8> rodata;
+    std::span<const u8> data;
+};
+
+/// Each segment starts on the page after the one before it. One that does not fit is empty.
+CodeSegments split_segments(const ExHeaderInfo& exheader, std::span<const u8> code) {
+    const auto cut = [&](u64 first_page, const CodeSegmentInfo& segment) {
+        return base::slice(code, first_page * segment_page_size, segment.size)
+            .value_or(std::span<const u8>{});
+    };
+    return {.text = cut(0, exheader.text),
+            .rodata = cut(exheader.text.pages, exheader.rodata),
+            .data = cut(u64{exheader.text.pages} + exheader.rodata.pages, exheader.data)};
+}
+
+GuestModule build_executable_module(const ExHeaderInfo& exheader, std::span<const u8> code,
+                                    const std::optional<ModuleFile>& static_crs,
+                                    const ImportsByModule& imports) {
+    const CodeSegments segments = split_segments(exheader, code);
+    GuestModule module{.code = {segments.text.begin(), segments.text.end()},
+                       .code_base = exheader.text.address};
+    module.seeds.push_back({module.code_base, StartKind::EntryPoint});
+    if (static_crs) seed_exports_and_imports(module, static_crs->tables, imports);
+    seed_pointers(module, segments.rodata);
+    seed_pointers(module, segments.data);
+    return module;
+}
+
+/// The word of the code that the relocation makes an absolute address, if it does.
+std::optional<u32> relocated_word(const GuestModule& module, const CroModule& tables,
+                                  const CroRelocation& relocation) {
+    const std::optional<u32> address = tables.resolve(relocation.target);
+    return relocation.is_absolute() && address && module.contains(*address, 4) ? address : std::nullopt;
+}
+
+std::vector<u32> relocated_words(const GuestModule& module, const CroModule& tables) {
+    std::vector<u32> words;
+    for (const auto* relocations : {&tables.internal_relocations, &tables.external_relocations})
+        for (const CroRelocation& relocation : *relocations)
+            if (const std::optional<u32> word = relocated_word(module, tables, relocation))
+                words.push_back(*word);
+    std::sort(words.begin(), words.end());
+    words.erase(std::unique(words.begin(), words.end()), words.end());
+    return words;
+}
+
+/// Writes pointers to the module's own code as if it were loaded at 0, so that discovery can follow them.
+void relocate_code_pointers(GuestModule& module, const CroModule& tables) {
+    for (const CroRelocation& relocation : tables.internal_relocations) {
+        if (relocation.segment >= tables.segments.size()) continue;
+        const CroSegment& segment = tables.segments[relocation.segment];
+        if (!segment.is_code()) continue;
+
+        const u32 value = segment.offset + relocation.addend;
+        module.seeds.push_back({value, StartKind::RelocationTarget});
+        if (const std::optional<u32> word = relocated_word(module, tables, relocation))
+            base::store(&module.code[*word - module.code_base], value);
+    }
+}
+
+std::optional<GuestModule> build_cro_module(const ModuleFile& file, const ImportsByModule& imports) {
+    const CroModule& tables = file.tables;
+    const auto segment =
+        std::find_if(tables.segments.begin(), tables.segments.end(),
+                     [](const CroSegment& each) { return each.is_code() && each.size != 0; });
+    if (segment == tables.segments.end()) return std::nullopt;
+    const auto code = base::slice(file.bytes, segment->offset, segment->size);
+    if (!code) return std::nullopt;
+
+    GuestModule module{
+        .kind = ModuleKind::Cro, .code = {code->begin(), code->end()}, .code_base = segment->offset};
+    seed_exports_and_imports(module, tables, imports);
+    module.relocated_words = relocated_words(module, tables);
+    relocate_code_pointers(module, tables);
+    return module;
+}
+
+} // namespace
+
+base::Result<GuestImage> load_modules(const TitleImage& title, const Replacements& replacements) {
+    base::Result<std::vector<u8>> own_code = std::vector<u8>{};
+    if (!replacements.code) own_code = read_code(title);
+    TRY(own_code);
+    const std::span<const u8> code = replacements.code.value_or(*own_code);
+    const bool has_new_layout =
+        replacements.code && replacements.exheader && replacements.exheader->size() >= exheader_size;
+    const ExHeaderInfo exheader = has_new_layout ? parse_exheader(*replacements.exheader) : title.exheader;
+
+    const std::vector<ModuleFile> files = read_cro_modules(title, replacements.replacement_file);
+    const std::optional<ModuleFile> static_crs = read_static_crs(title, replacements.replacement_file);
+    const ImportsByModule imports = index_imports(static_crs, files);
+
+    GuestImage image;
+    image.push_back(
+        {std::string(executable_name), build_executable_module(exheader, code, static_crs, imports)});
+    for (const ModuleFile& file : files)
+        if (std::optional<GuestModule> module = build_cro_module(file, imports))
+            image.push_back({file.tables.name, std::move(*module)});
+    return image;
+}
+
+} // namespace recompiler
