@@ -1,0 +1,263 @@
+#include "recompiler/toolchain/compile.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "base/environment.h"
+#include "base/files.h"
+#include "base/guarded.h"
+#include "base/machine.h"
+#include "base/text.h"
+#include "base/thread.h"
+
+namespace recompiler {
+namespace {
+
+using base::path_to_text;
+using std::filesystem::path;
+
+/// What a compiler needs in memory for each byte of our C.
+constexpr u64 memory_per_source_byte = 600;
+constexpr u64 memory_reserve = u64{1} << 30;
+constexpr unsigned assumed_processors = 4;
+/// Windows starts no program with a command line of 32,767 characters or more.
+constexpr size_t longest_object_list = 30'000;
+constexpr std::string_view object_list_name = "objects.txt";
+
+struct Job {
+    std::string name;
+    path source;
+    u64 cost = 0;
+
+    path object() const { return path(source).replace_extension("o"); }
+};
+
+/// Hands out jobs strictly largest first: the largest takes longest, and must not wait for room that smaller
+/// ones keep taking.
+class CompileQueue {
+public:
+    CompileQueue(std::vector<Job> listed, std::optional<u64> memory)
+        : jobs(std::move(listed)), budget(memory) {
+        std::stable_sort(jobs.begin(), jobs.end(),
+                         [](const Job& a, const Job& b) { return a.cost > b.cost; });
+    }
+
+    /// Waits until the next job fits; null when none is left to start.
+    const Job* take() {
+        std::unique_lock lock(mutex);
+        job_ended.wait(lock, [&] { return is_over() || next_fits(); });
+        if (is_over()) return nullptr;
+        memory_in_use += jobs[next].cost;
+        ++running;
+        return &jobs[next++];
+    }
+
+    void finish(const Job& job, bool go_on) {
+        const std::lock_guard lock(mutex);
+        memory_in_use -= job.cost;
+        --running;
+        stop |= !go_on;
+        job_ended.notify_all();
+    }
+
+    /// Once the workers have ended.
+    bool stopped() const { return stop; }
+
+private:
+    bool is_over() const { return stop || next == jobs.size(); }
+    bool next_fits() const { return running == 0 || !budget || memory_in_use + jobs[next].cost <= *budget; }
+
+    std::vector<Job> jobs;
+    std::optional<u64> budget;
+    std::mutex mutex;
+    std::condition_variable job_ended;
+    size_t next = 0;
+    size_t running = 0;
+    u64 memory_in_use = 0;
+    bool stop = false;
+};
+
+/// A log that cannot be written is no reason to fail a build.
+void append_to_log(const path& folder, const base::Result<base::FinishedProcess>& run) {
+    const std::string text = run ? run->output + run->errors : run.error().message + '\n';
+    if (text.empty()) return;
+    if (const auto log = base::open_file(folder / build_log_name, "ab"))
+        std::fwrite(text.data(), 1, text.size(), log->get());
+}
+
+/// Keeps a relative path from being taken for an option or a file of options.
+std::string path_argument(const path& file) {
+    const std::string text = path_to_text(file);
+    return text.empty() || text.starts_with('-') || text.starts_with('@') ? "./" + text : text;
+}
+
+std::vector<std::string> compile_options(const CompilerCommand& compiler, const path& folder) {
+    std::vector<std::string> options{"-O2", "-ffp-contract=off", "-fno-math-errno", "-w"};
+    // Hidden functions call each other directly, not through the table of imports.
+    if (!base::on_windows) options.insert(options.end(), {"-fPIC", "-fvisibility=hidden"});
+    // Left alone, gcc collects its garbage so late that it needs several times the memory.
+    if (is_gcc(compiler))
+        options.insert(options.end(), {"--param", "ggc-min-expand=20", "--param", "ggc-min-heapsize=65536"});
+    options.insert(options.end(), {"-I", path_argument(folder)});
+    return options;
+}
+
+std::vector<Job> weigh_jobs(const path& folder, std::span<const std::string> names) {
+    std::vector<Job> jobs;
+    for (const std::string& name : names) {
+        const path source = folder / base::text_to_path(name);
+        std::error_code unreadable;
+        const u64 size = std::filesystem::file_size(source, unreadable);
+        jobs.push_back({name, source, unreadable ? 0 : size * memory_per_source_byte});
+    }
+    return jobs;
+}
+
+/// What the threads of one compile share.
+struct Compilation {
+    path folder;
+    base::Command command;
+    const CompileProgress& progress;
+    size_t total;
+    CompileQueue queue;
+    std::atomic<size_t> done = 0;
+    base::Guarded<std::vector<std::string>> failures;
+};
+
+void compile_job(Compilation& compilation, const Job& job) {
+    base::Command command = compilation.command;
+    command.args.insert(command.args.end(),
+                        {"-c", path_argument(job.source), "-o", path_argument(job.object())});
+    const auto run = base::run_process(command);
+    compilation.failures.with([&](std::vector<std::string>& failures) {
+        append_to_log(compilation.folder, run);
+        if (!run || !run->succeeded()) failures.push_back(job.name);
+    });
+}
+
+void compile_worker(Compilation& compilation) {
+    while (const Job* job = compilation.queue.take()) {
+        bool go_on = false;
+        base::run_guarded([&] {
+            compile_job(compilation, *job);
+            go_on = compilation.progress(++compilation.done, compilation.total);
+        });
+        compilation.queue.finish(*job, go_on);
+    }
+}
+
+/// The caller is one of the workers, so the files are compiled even when no thread can be had.
+void run_workers(Compilation& compilation, size_t count) {
+    std::vector<std::jthread> threads;
+    for (size_t i = 1; i < count; ++i) {
+        auto thread =
+            base::start_thread("compile", [&](const std::stop_token&) { compile_worker(compilation); });
+        if (thread) threads.push_back(std::move(*thread));
+    }
+    compile_worker(compilation);
+}
+
+/// In the form that gcc and clang read from a file of arguments.
+std::string quoted_lines(std::span<const std::string> names) {
+    std::string text;
+    for (const std::string& name : names) {
+        text += '"';
+        for (const char c : name) {
+            if (c == '"' || c == '\\') text += '\\';
+            text += c;
+        }
+        text += "\"\n";
+    }
+    return text;
+}
+
+/// For a linker that runs in `folder`: a large title has too many objects to name each by its full path.
+base::Result<std::vector<std::string>> object_arguments(const path& folder, std::span<const path> objects) {
+    std::vector<std::string> names;
+    for (const path& object : objects) names.push_back(path_argument(object.lexically_relative(folder)));
+
+    const std::string list = quoted_lines(names);
+    if (list.size() <= longest_object_list) return names;
+    TRY(base::write_file(folder / object_list_name, list));
+    return std::vector{fmt::format("@{}", object_list_name)};
+}
+
+base::Result<void> run_linker(const CompilerCommand& compiler, const path& folder,
+                              std::span<const path> objects, const path& library) {
+    if (library.empty()) return base::fail("cannot make an empty path absolute");
+    std::error_code failure;
+    const path output = std::filesystem::absolute(library, failure);
+    if (failure) return base::Error{failure.message()};
+    const auto inputs = object_arguments(folder, objects);
+    TRY(inputs);
+
+    std::vector<std::string> args;
+    if (is_gcc(compiler)) args.push_back("-static-libgcc");
+    // A program with a title linked in has symbols of the same names, and must not capture the library's.
+    if (!base::on_windows) args.push_back("-Wl,-Bsymbolic");
+    args.insert(args.end(), {"-shared", "-o", path_to_text(output)});
+    args.insert(args.end(), inputs->begin(), inputs->end());
+    if (!base::on_windows) args.push_back("-lm");
+
+    base::Command command = compiler_invocation(compiler, args);
+    command.working_dir = folder;
+    const auto run = base::run_process(command);
+    append_to_log(folder, run);
+    TRY(run);
+    if (!run->succeeded()) return base::Error{base::describe_ending(*run)};
+    return {};
+}
+
+} // namespace
+
+CompileLimits compile_limits(bool low_priority) {
+    CompileLimits limits{.threads = std::thread::hardware_concurrency(), .low_priority = low_priority};
+    if (limits.threads == 0) limits.threads = assumed_processors;
+    if (low_priority && limits.threads > 1) --limits.threads;
+    if (const std::optional<u64> available = base::available_memory())
+        limits.memory = *available - std::min(*available, memory_reserve);
+    return limits;
+}
+
+base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler, const path& folder,
+                                                std::span<const std::string> names,
+                                                const CompileProgress& progress,
+                                                const CompileLimits& limits) {
+    std::error_code ignored;
+    std::filesystem::remove(folder / build_log_name, ignored);
+
+    const std::vector<Job> jobs = weigh_jobs(folder, names);
+    Compilation compilation{folder, compiler_invocation(compiler, compile_options(compiler, folder)),
+                            progress, jobs.size(), CompileQueue(jobs, limits.memory)};
+    compilation.command.low_priority = limits.low_priority;
+    run_workers(compilation, std::min<size_t>(limits.threads, jobs.size()));
+
+    if (compilation.queue.stopped()) return base::fail("stopped");
+    const auto failures = compilation.failures.with([](const std::vector<std::string>& all) { return all; });
+    if (!failures.empty())
+        return base::fail("{} failed to compile, {}", failures.size(), fmt::join(failures, " "));
+
+    std::vector<path> objects;
+    for (const Job& job : jobs) objects.push_back(job.object());
+    return objects;
+}
+
+base::Result<void> link_library(const CompilerCommand& compiler, const path& folder,
+                                std::span<const path> objects, const path& library) {
+    const base::Result<void> linked = run_linker(compiler, folder, objects, library);
+    if (!linked) return base::fail("linking failed, {}", linked.error());
+    return {};
+}
+
+base::Result<void> compile_and_link(const CompilerCommand& compiler, const path& folder,
+                                    std::span<const std::string> jobs, const path& library,
+                                    const CompileProgress& progress, bool low_priority) {
+    const auto objects = compile_sources(compiler, folder, jobs, progress, compile_limits(low_priority));
+    TRY(objects);
+    return link_library(compiler, folder, *objects, library);
+}
+
+} // namespace recompiler

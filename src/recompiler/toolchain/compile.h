@@ -1,0 +1,51 @@
+// Compiles a folder's C files side by side, within the computer's free memory, and links them into a shared
+// library. What the compiler prints goes to build.log in that folder. The calls block until all is done.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+#include "recompiler/toolchain/compiler.h"
+
+namespace recompiler {
+
+inline constexpr std::string_view build_log_name = "build.log";
+
+/// Called after each file, failed or not, from several threads at once. After a false no further file is
+/// started; compilers that run are waited for.
+using CompileProgress = std::function<bool(size_t done, size_t total)>;
+
+/// How much of the computer a compile takes.
+struct CompileLimits {
+    unsigned threads = 1;
+    /// For all compilers together. One always runs, whatever it needs.
+    std::optional<u64> memory;
+    bool low_priority = false;
+};
+
+/// Every processor, but for one at low priority, and the memory that is free now less a reserve.
+CompileLimits compile_limits(bool low_priority);
+
+/// `jobs` are names relative to `folder`. Gives their objects, in the same order.
+base::Result<std::vector<std::filesystem::path>> compile_sources(const CompilerCommand& compiler,
+                                                                 const std::filesystem::path& folder,
+                                                                 std::span<const std::string> jobs,
+                                                                 const CompileProgress& progress,
+                                                                 const CompileLimits& limits);
+
+/// The objects lie in or below `folder`.
+base::Result<void> link_library(const CompilerCommand& compiler, const std::filesystem::path& folder,
+                                std::span<const std::filesystem::path> objects,
+                                const std::filesystem::path& library);
+
+base::Result<void> compile_and_link(const CompilerCommand& compiler, const std::filesystem::path& folder,
+                                    std::span<const std::string> jobs, const std::filesystem::path& library,
+                                    const CompileProgress& progress, bool low_priority);
+
+} // namespace recompiler

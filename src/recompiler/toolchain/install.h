@@ -1,0 +1,17 @@
+// Where a title's library is built, and how it gets from there to where the runtime looks for it.
+#pragma once
+
+#include <filesystem>
+
+#include "base/result.h"
+
+namespace recompiler {
+
+/// Holds a title's sources, objects and freshly linked library. Only forms the path.
+std::filesystem::path work_dir(u64 program_id);
+
+/// Gives the installed library's path. A program that has the old library loaded goes on with it, and a
+/// failure leaves the old one in place.
+base::Result<std::filesystem::path> install_library(const std::filesystem::path& built, u64 program_id);
+
+} // namespace recompiler
