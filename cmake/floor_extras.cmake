@@ -1,5 +1,6 @@
 # What single floors need beyond their sources: system libraries, embedded files, flags of single files.
 target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
+embed_files(recompiler builtin_hints ${CMAKE_SOURCE_DIR}/src/recompiler/discover/builtin_hints.txt)
 
 # Names the functions and lines in a crash report. It comes with g++ on Linux.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)

@@ -6,6 +6,8 @@
 #include <windows.h>
 
 #include <shellapi.h>
+#else
+#include <unistd.h>
 #endif
 
 #include "base/text.h"
@@ -37,6 +39,11 @@ std::vector<std::string> program_arguments(int, char**) {
     return arguments;
 }
 
+bool output_is_terminal() {
+    DWORD mode = 0;
+    return GetConsoleMode(GetStdHandle(STD_OUTPUT_HANDLE), &mode);
+}
+
 #else
 
 std::optional<std::string> environment_variable(const std::string& name) {
@@ -55,6 +62,10 @@ void set_environment_variable(const std::string& name, const std::optional<std::
 
 std::vector<std::string> program_arguments(int argc, char** argv) {
     return {argv + (argc > 0), argv + argc};
+}
+
+bool output_is_terminal() {
+    return isatty(STDOUT_FILENO);
 }
 
 #endif

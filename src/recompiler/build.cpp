@@ -1,0 +1,212 @@
+#include "recompiler/build.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "base/work_pool.h"
+#include "recompiler/abi/library.h"
+#include "recompiler/codegen/unit.h"
+#include "recompiler/discover/hints.h"
+#include "recompiler/natives/natives.h"
+#include "recompiler/overrides.h"
+#include "recompiler/toolchain/compile.h"
+#include "recompiler/toolchain/install.h"
+
+namespace recompiler {
+namespace {
+
+using base::fail;
+using base::path_to_text;
+using base::Result;
+using std::filesystem::path;
+
+constexpr std::string_view hand_folder = "hand";
+constexpr std::string_view lock_name = "build.lock";
+
+/// Everything that takes the place of a title's function.
+struct Overrides {
+    std::vector<OverrideFile> hand_files;
+    /// The hand-written ones, then the natives'.
+    std::vector<OverrideSpec> specs;
+    size_t hand_written = 0;
+    std::optional<std::string> natives_text;
+};
+
+Result<Overrides> read_overrides(const std::optional<path>& folder) {
+    if (!folder) return Overrides{};
+    Result<std::vector<OverrideFile>> files = collect_overrides(*folder);
+    TRY(files);
+
+    Overrides overrides{.hand_files = std::move(*files)};
+    for (const OverrideFile& file : overrides.hand_files)
+        overrides.specs.insert(overrides.specs.end(), file.overrides.begin(), file.overrides.end());
+    overrides.hand_written = overrides.specs.size();
+    return overrides;
+}
+
+std::string_view module_of(const OverrideSpec& spec) {
+    return spec.module ? *spec.module : executable_name;
+}
+
+Result<void> add_natives(Overrides& overrides, const GuestModule& executable,
+                         const ProgressCallback& progress) {
+    std::vector<NativeMatch> natives = find_natives(executable);
+    std::erase_if(natives, [&](const NativeMatch& native) {
+        return std::any_of(overrides.specs.begin(), overrides.specs.end(), [&](const OverrideSpec& spec) {
+            return module_of(spec) == executable_name && spec.address == native.address;
+        });
+    });
+    if (natives.empty()) return {};
+
+    overrides.natives_text = write_natives(natives);
+    const Result<std::vector<OverrideSpec>> specs = parse_overrides(*overrides.natives_text);
+    TRY(specs);
+    overrides.specs.insert(overrides.specs.end(), specs->begin(), specs->end());
+    progress(Message{fmt::format("{} of the C library's divisions run on the host", natives.size())});
+    return {};
+}
+
+/// The image's size when the title has no such module.
+size_t module_index(const GuestImage& image, const OverrideSpec& spec) {
+    const auto has_name = [&](const NamedModule& each) { return each.name == module_of(spec); };
+    return static_cast<size_t>(std::find_if(image.begin(), image.end(), has_name) - image.begin());
+}
+
+Result<void> seed_overrides(GuestImage& image, std::span<const OverrideSpec> specs) {
+    for (const OverrideSpec& spec : specs) {
+        const size_t index = module_index(image, spec);
+        if (index == image.size()) return fail("the title has no module called {}", module_of(spec));
+        std::vector<Seed>& seeds = image[index].module.seeds;
+        seeds.insert(seeds.begin(), {spec.address, StartKind::Override});
+    }
+    return {};
+}
+
+std::vector<DiscoveryResult> discover_modules(GuestImage& image, u64 program_id,
+                                              const ProgressCallback& progress) {
+    std::vector<DiscoveryResult> found(image.size());
+    base::WorkPool::shared().parallel_for(image.size(),
+                                          [&](size_t i) { found[i] = discover_functions(image[i].module); });
+    if (const size_t hinted = gather_hints(program_id, image[0].module, found[0]))
+        progress(Message{fmt::format("{} of the places Morvek interpreted start new functions", hinted)});
+    return found;
+}
+
+bool has_entry(const FunctionMap& functions, u32 address) {
+    return std::any_of(functions.begin(), functions.end(), [&](const auto& pair) {
+        const DiscoveredFunction& function = pair.second;
+        return function.thumb == bit(address, 0) &&
+               std::binary_search(function.entries.begin(), function.entries.end(), address & ~1u);
+    });
+}
+
+std::vector<GeneratedFile> generate(GuestImage& image, u64 program_id, const std::vector<OverrideSpec>& specs,
+                                    const ProgressCallback& progress) {
+    const std::vector<DiscoveryResult> found = discover_modules(image, program_id, progress);
+    for (const OverrideSpec& spec : specs) {
+        if (has_entry(found[module_index(image, spec)].functions, spec.address)) continue;
+        progress(Message{fmt::format("no code at 0x{:08X} for {} to replace, so it cannot call the original",
+                                     spec.address, spec.override_name)});
+    }
+
+    std::vector<CodeUnit> units;
+    for (size_t i = 0; i < image.size(); ++i)
+        units.push_back(
+            {image[i].module, found[i].functions, i == 0 ? std::nullopt : std::optional(image[i].name)});
+    return write_unit(units, specs);
+}
+
+Result<WrittenSources> claim_folder(const path& folder, u64 program_id, bool with_hand_files) {
+    const path deepest = with_hand_files ? folder / hand_folder : folder;
+    if (const Result<void> made = base::create_folders(deepest); !made)
+        return fail("could not create {}, {}", path_to_text(deepest), made.error());
+
+    Result<std::optional<base::FileLock>> lock = base::FileLock::try_take(folder / lock_name);
+    if (!lock) return fail("could not write {}, {}", path_to_text(folder / lock_name), lock.error());
+    if (!*lock) return fail("another Morvek is recompiling it");
+    return WrittenSources{.program_id = program_id, .folder = folder, .lock = std::move(**lock)};
+}
+
+Result<void> write_source(WrittenSources& sources, const std::string& name, std::string_view text,
+                          bool compiled) {
+    const path file = sources.folder / base::text_to_path(name);
+    if (const Result<void> written = base::write_file(file, text); !written)
+        return fail("could not write {}, {}", path_to_text(file), written.error());
+    if (compiled) sources.c_files.push_back(name);
+    return {};
+}
+
+Result<void> write_sources(WrittenSources& sources, std::span<const GeneratedFile> generated,
+                           const Overrides& overrides) {
+    for (const GeneratedFile& file : generated)
+        TRY(write_source(sources, file.name, file.contents, file.name.ends_with(".c")));
+    for (const OverrideFile& file : overrides.hand_files)
+        TRY(write_source(sources, fmt::format("{}/{}", hand_folder, path_to_text(file.path.filename())),
+                         file.text, true));
+    if (overrides.natives_text)
+        TRY(write_source(sources, std::string(natives_file_name), *overrides.natives_text, true));
+    return {};
+}
+
+Result<path> build_library(const CompilerCommand& compiler, const WrittenSources& sources,
+                           const RecompileOptions& options, const ProgressCallback& progress) {
+    const auto go_on = [&] { return !options.stop || !*options.stop; };
+    if (!go_on()) return fail("stopped");
+
+    const path library = sources.folder / abi::library_file_name(sources.program_id);
+    const auto started = std::chrono::steady_clock::now();
+    const auto report = [&](size_t done, size_t total) {
+        progress(Compiled{done, total});
+        return go_on();
+    };
+    TRY(compile_and_link(compiler, sources.folder, sources.c_files, library, report, options.low_priority));
+
+    // A linker is content with a library for another system, or one that calls what does not exist.
+    if (const Result<abi::LoadedCode> code = abi::open_library(library); !code)
+        return fail("could not load {}, {}", path_to_text(library), code.error());
+    progress(Built{library, std::chrono::steady_clock::now() - started});
+    return library;
+}
+
+} // namespace
+
+Result<WrittenSources> build_sources(const path& image_path, const RecompileOptions& options,
+                                     const ProgressCallback& progress) {
+    const Result<TitleImage> title = read_title_image(image_path);
+    if (!title) return fail("could not load {}, {}", path_to_text(image_path), title.error());
+    Result<GuestImage> image = load_modules(*title, options);
+    if (!image) return fail("could not read the code, {}", image.error());
+
+    Result<Overrides> overrides = read_overrides(options.override_folder);
+    TRY(overrides);
+    TRY(add_natives(*overrides, image->front().module, progress));
+    TRY(seed_overrides(*image, overrides->specs));
+    const std::vector<GeneratedFile> generated =
+        generate(*image, title->program_id, overrides->specs, progress);
+
+    const path folder = options.output_folder.value_or(work_dir(title->program_id));
+    Result<WrittenSources> sources = claim_folder(folder, title->program_id, !overrides->hand_files.empty());
+    TRY(sources);
+    TRY(write_sources(*sources, generated, *overrides));
+
+    SourcesWritten written{.files = generated.size(), .overrides = overrides->hand_written, .folder = folder};
+    for (const GeneratedFile& file : generated) written.bytes += file.contents.size();
+    progress(written);
+    return sources;
+}
+
+Result<path> recompile(const path& image, const RecompileOptions& options, const ProgressCallback& progress) {
+    const Result<CompilerCommand> compiler = find_compiler(options.compiler);
+    TRY(compiler);
+    const Result<WrittenSources> sources = build_sources(image, options, progress);
+    TRY(sources);
+    const Result<path> built = build_library(*compiler, *sources, options, progress);
+    if (!built || options.output_folder) return built;
+
+    const Result<path> installed = install_library(*built, sources->program_id);
+    if (installed) progress(Installed{*installed});
+    return installed;
+}
+
+} // namespace recompiler
