@@ -11,7 +11,9 @@ std::atomic<u64> instances = 0;
 
 } // namespace
 
-Gpu::Gpu() : vertex_workspace(std::make_unique<VertexWorkspace>()), instance_id(instances++) {
+Gpu::Gpu()
+    : observer(std::make_unique<NullObserver>()), vertex_workspace(std::make_unique<VertexWorkspace>()),
+      instance_id(instances++) {
     default_attributes.fill(default_vector);
 }
 

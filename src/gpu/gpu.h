@@ -15,6 +15,7 @@
 
 #include "gpu/lookup_tables.h"
 #include "gpu/memory_view.h"
+#include "gpu/observer.h"
 #include "gpu/raster/state.h"
 #include "gpu/registers.h"
 #include "gpu/renderer.h"
@@ -69,6 +70,7 @@ struct Gpu {
 
     // What the computer adds.
     std::unique_ptr<Renderer> renderer;                ///< null: everything is drawn in software
+    std::unique_ptr<RenderObserver> observer;          ///< never null
     std::unique_ptr<VertexWorkspace> vertex_workspace; ///< never null
     std::vector<u32> command_words;                    ///< the list being run
     RasterState raster;                                ///< what drawing has decoded

@@ -27,7 +27,7 @@ u32 readable_size(const GpuMemoryView& view, CommandBufferJump list) {
 
 /// Runs `gpu.command_words` to their end, or up to a command that asks for a jump. Each command is a value,
 /// a header, more values, and padding to eight bytes.
-void run_commands(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer) {
+void run_commands(Gpu& gpu, GpuMemoryView& view) {
     const std::span<u32> words = gpu.command_words;
     for (size_t position = 0; position + 1 < words.size() && !gpu.pending_jump;) {
         const u32 header = words[position + 1];
@@ -42,7 +42,7 @@ void run_commands(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer) {
         words[position + 1] = words[position];
         const u32 extra = bits(header, 20, 8);
         const auto rest = words.subspan(position + 1);
-        write_registers(gpu, view, observer,
+        write_registers(gpu, view,
                         {.id = id,
                          .values = rest.first(std::min<size_t>(1 + extra, rest.size())),
                          .mask = bits(header, 16, 4),
@@ -51,14 +51,14 @@ void run_commands(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer) {
     }
 }
 
-void run_command_list(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, CommandBufferJump list) {
+void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
     gpu.pending_jump.reset();
     u64 words_read = 0;
     for (u32 jumps = 1;; ++jumps) {
         read_physical_for_gpu(view.memory, view.linear_heap_base, list.address, readable_size(view, list),
                               gpu.command_words);
         words_read += gpu.command_words.size();
-        run_commands(gpu, view, observer);
+        run_commands(gpu, view);
 
         const auto jump = std::exchange(gpu.pending_jump, std::nullopt);
         if (!jump) break;
@@ -74,9 +74,9 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, C
 
 } // namespace
 
-void process_command_list(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, u32 address, u32 size) {
+void process_command_list(Gpu& gpu, GpuMemoryView& view, u32 address, u32 size) {
     const auto start = std::chrono::steady_clock::now();
     advance_texture_epoch(gpu.raster.texture_cache);
-    run_command_list(gpu, view, observer, {address, size});
+    run_command_list(gpu, view, {address, size});
     gpu.gpu_time += std::chrono::steady_clock::now() - start;
 }

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "gpu/gpu.h"
-#include "gpu/observer.h"
 
 /// The list at a physical address, `size` bytes long, and the lists that it jumps to.
-void process_command_list(Gpu&, GpuMemoryView&, RenderObserver&, u32 address, u32 size);
+void process_command_list(Gpu&, GpuMemoryView&, u32 address, u32 size);

@@ -114,32 +114,31 @@ void request_jump(Gpu& gpu, u32 channel) {
                         .size = bits(gpu.registers[reg::jump_size + channel], 0, 21) * 8};
 }
 
-void write_vertex_unit(Gpu& gpu, RenderObserver& observer, u32 offset, std::span<const u32> words) {
+void write_vertex_unit(Gpu& gpu, u32 offset, std::span<const u32> words) {
     write_unit_register(gpu.vertex_unit, offset, words);
     if (offset < reg::unit::program_index) return;
 
     if (!bit(gpu.registers[reg::separate_geometry_program], 0))
         write_unit_register(gpu.geometry_unit, offset, words);
     if (reg::in_port(offset, reg::unit::program_data))
-        for (const u32 word : words) observer.on_program_word(word);
+        for (const u32 word : words) gpu.observer->on_program_word(word);
     if (reg::in_port(offset, reg::unit::descriptor_data))
-        for (const u32 word : words) observer.on_operand_descriptor(word);
+        for (const u32 word : words) gpu.observer->on_operand_descriptor(word);
 }
 
 /// More than one word only for a data port.
-void take_effect(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, u32 id,
-                 std::span<const u32> words) {
+void take_effect(Gpu& gpu, GpuMemoryView& view, u32 id, std::span<const u32> words) {
     switch (routes[id].effect) {
     case Effect::none: break;
     case Effect::proctex_lut: write_proctex_lut_data(gpu.proctex_luts, gpu.registers, words); break;
     case Effect::fog_lut: write_fog_lut_data(gpu.fog_lut, gpu.registers, words); break;
     case Effect::lighting_lut: write_lighting_lut_data(gpu.lighting_luts, gpu.registers, words); break;
-    case Effect::draw: draw(gpu, view, observer, id == reg::draw_elements); break;
+    case Effect::draw: draw(gpu, view, id == reg::draw_elements); break;
     case Effect::fixed_attribute_index: gpu.fixed_attribute_word_index = gpu.immediate_attribute = 0; break;
     case Effect::fixed_attribute_data: write_fixed_attribute_word(gpu, words.front()); break;
     case Effect::jump: request_jump(gpu, id - reg::jump_kick); break;
     case Effect::geometry_unit: write_unit_register(gpu.geometry_unit, id - reg::geometry_unit, words); break;
-    case Effect::vertex_unit: write_vertex_unit(gpu, observer, id - reg::vertex_unit, words); break;
+    case Effect::vertex_unit: write_vertex_unit(gpu, id - reg::vertex_unit, words); break;
     }
 }
 
@@ -150,33 +149,32 @@ size_t bulk_length(const RegisterCommand& command) {
     return command.consecutive ? std::min<size_t>(route.bulk, command.values.size()) : command.values.size();
 }
 
-void write_in_bulk(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, const RegisterCommand& command,
-                   size_t length) {
+void write_in_bulk(Gpu& gpu, GpuMemoryView& view, const RegisterCommand& command, size_t length) {
     if (!gpu.immediate_vertices.empty()) draw_immediate_vertices(gpu, view);
     const auto values = command.values.first(length);
     u32* target = &gpu.registers[command.id];
     for (const u32 value : command.consecutive ? values : values.last(1))
         store_masked(*target++, value, command.mask);
-    if (routes[command.id].effect != Effect::none) take_effect(gpu, view, observer, command.id, values);
+    if (routes[command.id].effect != Effect::none) take_effect(gpu, view, command.id, values);
 }
 
 } // namespace
 
-void write_register(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, u32 id, u32 value, u32 mask) {
+void write_register(Gpu& gpu, GpuMemoryView& view, u32 id, u32 value, u32 mask) {
     if (id >= register_count) return;
     if (!gpu.immediate_vertices.empty() && routes[id].effect != Effect::fixed_attribute_data)
         draw_immediate_vertices(gpu, view);
     store_masked(gpu.registers[id], value, mask);
-    take_effect(gpu, view, observer, id, {&gpu.registers[id], 1});
+    take_effect(gpu, view, id, {&gpu.registers[id], 1});
 }
 
-void write_registers(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, RegisterCommand command) {
+void write_registers(Gpu& gpu, GpuMemoryView& view, RegisterCommand command) {
     while (!command.values.empty() && command.id < register_count) {
         size_t written = bulk_length(command);
         if (written != 0) {
-            write_in_bulk(gpu, view, observer, command, written);
+            write_in_bulk(gpu, view, command, written);
         } else {
-            write_register(gpu, view, observer, command.id, command.values.front(), command.mask);
+            write_register(gpu, view, command.id, command.values.front(), command.mask);
             written = 1;
         }
         command.values = command.values.subspan(written);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "gpu/gpu.h"
-#include "gpu/observer.h"
 
 /// Bit n of a write's mask lets byte n through.
 inline constexpr u32 all_bytes = 0xF;
@@ -16,7 +15,7 @@ struct RegisterCommand {
 };
 
 /// An effect sees the register as the mask leaves it, and happens even when the mask lets nothing through.
-void write_register(Gpu&, GpuMemoryView&, RenderObserver&, u32 id, u32 value, u32 mask = all_bytes);
+void write_register(Gpu&, GpuMemoryView&, u32 id, u32 value, u32 mask = all_bytes);
 
 /// The same as `write_register` for each value, but plain registers and data ports take theirs in bulk.
-void write_registers(Gpu&, GpuMemoryView&, RenderObserver&, RegisterCommand);
+void write_registers(Gpu&, GpuMemoryView&, RegisterCommand);

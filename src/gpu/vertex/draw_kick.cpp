@@ -72,9 +72,9 @@ InputRecord permuted(const Registers& registers, const InputRecord& vertex, u32 
 
 } // namespace
 
-void draw(Gpu& gpu, GpuMemoryView& view, RenderObserver& observer, bool indexed) {
+void draw(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     ++gpu.counters.draws;
-    observer.on_draw(gpu.registers, indexed);
+    gpu.observer->on_draw(gpu.registers, indexed);
     prepare_units(gpu);
     gpu.counters.vertices += draw_vertices(gpu, view, indexed);
 }

@@ -2,13 +2,12 @@
 #pragma once
 
 #include "gpu/gpu.h"
-#include "gpu/observer.h"
 
 /// A draw of more is dropped whole.
 inline constexpr u32 max_draw_vertices = 65536;
 
 /// Draws from the attribute buffers, through the index buffer when `indexed`.
-void draw(Gpu&, GpuMemoryView&, RenderObserver&, bool indexed);
+void draw(Gpu&, GpuMemoryView&, bool indexed);
 
 /// Draws and empties `immediate_vertices`; nothing happens when there are none.
 void draw_immediate_vertices(Gpu&, GpuMemoryView&);

@@ -1,0 +1,57 @@
+#include "support/fake_renderer.h"
+
+#include "gpu/transfer/display_transfer.h"
+
+namespace {
+
+std::string text(GuestRange range) {
+    return fmt::format("{:08X}+{:X}", range.address, range.size);
+}
+
+} // namespace
+
+FakeRenderer& FakeRenderer::install(Gpu& gpu) {
+    gpu.renderer = std::make_unique<FakeRenderer>();
+    return static_cast<FakeRenderer&>(*gpu.renderer);
+}
+
+base::Result<void> FakeRenderer::note(std::string call) {
+    calls.push_back(std::move(call));
+    if (failing) return base::fail("out of order");
+    return {};
+}
+
+base::Result<void> FakeRenderer::draw(GpuMemoryView&, const HardwareDrawInput& input) {
+    TRY(note("draw"));
+    return on_draw ? on_draw(input) : base::Result<void>{};
+}
+
+base::Result<void> FakeRenderer::write_back(GpuMemoryView& view, GuestRange range) {
+    TRY(note("write_back " + text(range)));
+    if (on_write_back) on_write_back(view, range);
+    return {};
+}
+
+base::Result<void> FakeRenderer::write_back_all(GpuMemoryView&) {
+    return note("write_back_all");
+}
+
+base::Result<void> FakeRenderer::before_fill(GpuMemoryView&, GuestRange range, u32 value_width) {
+    return note(fmt::format("before_fill {} by {}", text(range), value_width));
+}
+
+base::Result<void> FakeRenderer::fill(GuestRange range, std::span<const u8> filled) {
+    return note(fmt::format("fill {} ending in {:02X}", text(range), filled.back()));
+}
+
+base::Result<bool> FakeRenderer::transfer(GpuMemoryView&, const DisplayTransfer& request) {
+    TRY(note(fmt::format("transfer {:08X} to {:08X}, {}x{}", request.input.address, request.output.address,
+                         request.count_w, request.count_h)));
+    return takes_transfers;
+}
+
+base::Result<std::optional<RendererImage>> FakeRenderer::screen(const ScreenLocation& location,
+                                                                bool inbetween) {
+    TRY(note(inbetween ? "screen in between" : "screen"));
+    return RendererImage{.view = location.key};
+}
