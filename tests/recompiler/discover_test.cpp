@@ -1,0 +1,195 @@
+#include "recompiler/discover/discover.h"
+
+#include <random>
+
+#include <doctest/doctest.h>
+
+#include "base/bytes.h"
+#include "base/files.h"
+#include "recompiler/abi/hints.h"
+#include "recompiler/abi/library.h"
+#include "recompiler/discover/hints.h"
+#include "support/sandbox.h"
+
+using namespace recompiler;
+
+namespace {
+
+using Words = std::vector<u32>;
+
+constexpr u32 origin = 0x00100000;
+constexpr u32 nop = 0xE1A00000;
+constexpr u32 nop_if_equal = 0x01A00000;
+constexpr u32 bx_lr = 0xE12FFF1E;
+constexpr u32 push_r4_lr = 0xE92D4010;
+/// Has a condition, so that the gap scan passes it over.
+constexpr u32 filler = 0;
+
+/// The address of word number `index`.
+constexpr u32 at(u32 index) {
+    return origin + 4 * index;
+}
+
+Words addresses(Words indices) {
+    for (u32& index : indices) index = at(index);
+    return indices;
+}
+
+constexpr u32 branch(u32 from, u32 to, u32 top_byte = 0xEA) {
+    return top_byte << 24 | ((to - from - 2) & 0xFFFFFF);
+}
+
+GuestModule module_of(const Words& words, std::vector<Seed> seeds = {{origin, StartKind::EntryPoint}}) {
+    GuestModule module{.code_base = origin, .seeds = std::move(seeds)};
+    for (const u32 word : words) base::append(module.code, word);
+    return module;
+}
+
+Words starts(const DiscoveryResult& found) {
+    Words list;
+    for (const auto& [start, function] : found.functions) list.push_back(start | function.thumb);
+    return list;
+}
+
+} // namespace
+
+TEST_CASE("a walk follows branches and calls, and steps around literals") {
+    const auto found = discover_functions(module_of({
+        branch(0, 5, 0x0A),                 // beq
+        branch(1, 7, 0xEB),                 // bl
+        0x112FFF1E,                         // bxne lr
+        0xE51FF004,                         // ldr pc, [pc, #-4]
+        at(8) + 1, branch(5, 0x5000, 0xEB), // bl, out of the module
+        bx_lr, bx_lr,
+        0x47702001, // Thumb: movs r0, #1; bx lr
+    }));
+    REQUIRE(starts(found) == Words{at(0), at(7), at(8) + 1});
+    CHECK(found.functions.at(at(0)).instructions == addresses({0, 1, 2, 3, 5, 6}));
+    CHECK(found.functions.at(at(0)).entries == addresses({0, 2, 5, 6}));
+    CHECK(found.functions.at(at(7)).kind == StartKind::Traced);
+    CHECK(found.functions.at(at(8)).instructions == Words{at(8), at(8) + 2});
+    CHECK(found.byte_kinds[4 * 4] == ByteKind::Data);
+}
+
+TEST_CASE("a table of addresses is bounded by the comparison before it, or by what is relocated") {
+    GuestModule module =
+        module_of({0xE3500001, 0x979FF100, bx_lr, at(6), at(7), at(8), bx_lr, bx_lr, 0x0120FF1E});
+    const auto cases = [&] { return discover_functions(module).functions.at(origin).instructions; };
+    CHECK(cases() == addresses({0, 1, 2, 6, 7}));
+
+    module.code[2] = 0x51; // compares another register
+    CHECK(cases() == addresses({0, 1, 2, 6, 7, 8}));
+
+    module.relocated_words = Words{at(3)};
+    CHECK(cases() == addresses({0, 1, 2, 6}));
+}
+
+TEST_CASE("a table of branches is walked to its end and no further") {
+    const auto found =
+        discover_functions(module_of({0x908FF100, branch(1, 4), branch(2, 5), filler, bx_lr, bx_lr}));
+    CHECK(found.functions.at(origin).instructions == addresses({0, 1, 2, 4, 5}));
+}
+
+TEST_CASE("a pointer to something that does not look like code leaves no trace") {
+    const auto follow_pointer = [](size_t conditional) {
+        Words words{bx_lr, filler, branch(2, 1, 0x0B)};
+        words.insert(words.end(), conditional - 1, nop_if_equal);
+        words.push_back(bx_lr);
+        return discover_functions(module_of(words, {{at(2), StartKind::Pointer}}));
+    };
+    CHECK(starts(follow_pointer(14)) == addresses({0, 1, 2}));
+
+    const DiscoveryResult rejected = follow_pointer(15);
+    CHECK(starts(rejected) == addresses({0}));
+    CHECK(std::count(rejected.byte_kinds.begin(), rejected.byte_kinds.end(), ByteKind::Instruction) == 4);
+
+    // Ten Thumb instructions that go nowhere count only when one of them is a push.
+    Words thumb(5, 0x20012001);
+    CHECK(discover_functions(module_of(thumb, {{origin + 1, StartKind::Pointer}})).functions.empty());
+    thumb[0] = 0x2001B510;
+    CHECK(starts(discover_functions(module_of(thumb, {{origin + 1, StartKind::Pointer}}))) ==
+          Words{origin + 1});
+}
+
+TEST_CASE("where a pointer leads into known code, that code gets an entry") {
+    const auto found =
+        discover_functions(module_of({nop, nop, nop, bx_lr, filler, branch(5, 2)},
+                                     {{at(1), StartKind::Pointer}, {at(5), StartKind::Pointer}, {origin}}));
+    REQUIRE(starts(found) == addresses({0, 5}));
+    CHECK(found.functions.at(at(0)).entries == addresses({0, 1, 2}));
+    CHECK(found.functions.at(at(5)).instructions == addresses({5}));
+}
+
+TEST_CASE("the gap scan takes pushes anywhere, and other code only behind something known") {
+    const auto found =
+        discover_functions(module_of({bx_lr, bx_lr, filler, bx_lr, 0xE92D0000, push_r4_lr, bx_lr, bx_lr}));
+    CHECK(starts(found) == addresses({0, 1, 5, 7}));
+
+    // Each of these needs a pass of its own.
+    CHECK(discover_functions(module_of(Words(100'000, bx_lr))).functions.size() == 100'000);
+}
+
+TEST_CASE("a giant function is cut at its far branches") {
+    const auto chain = [](u32 link_size) {
+        Words words(3 * 4200, filler);
+        for (u32 link = 0; link < 3; ++link) {
+            const u32 first = link * 4200;
+            words[first] = branch(first, first + 4200, 0x0A);
+            words[first + link_size] = bx_lr;
+        }
+        return discover_functions(module_of(words));
+    };
+    CHECK(starts(chain(3332)) == addresses({0}));
+
+    const DiscoveryResult cut = chain(4000);
+    REQUIRE(starts(cut) == addresses({0, 4200, 8400}));
+    for (const auto& [start, function] : cut.functions) CHECK(function.instructions.size() == 4001);
+}
+
+TEST_CASE("any bytes at any address give well-formed functions") {
+    std::mt19937 random;
+    for (const u32 base : {0u, 0x181u, origin, 0xFFFFF000u}) {
+        GuestModule module{.code_base = base};
+        for (int i = 0; i < 0x1003; ++i) module.code.push_back(u8(random()));
+        for (int i = 0; i < 200; ++i)
+            module.seeds.push_back({u32(base + random() % 0x1100), StartKind(random() % 4)});
+
+        for (const auto& [start, function] : discover_functions(module).functions) {
+            const Words& all = function.instructions;
+            CHECK(std::adjacent_find(all.begin(), all.end(), std::greater_equal{}) == all.end());
+            CHECK(std::includes(all.begin(), all.end(), function.entries.begin(), function.entries.end()));
+            CHECK(std::all_of(all.begin(), all.end(),
+                              [&](u32 a) { return module.contains(a, function.thumb ? 2 : 4); }));
+        }
+    }
+}
+
+TEST_CASE("hints are read leniently and written in one form") {
+    CHECK(abi::parse_hint_lines("0x0x10\n+20\nzz\n#30\n0X40\n-1\n+\n100000000\n  0x00100001 \r\nfF") ==
+          Words{0x10, 0x20, 0x00100001, 0xFF});
+
+    const TempFolder temp;
+    REQUIRE(abi::write_hints_file(abi::hints_path(temp / "A.dll"), {0x0010A2C5, 0x00100000}));
+    CHECK(*base::read_text_file(temp / "A.hints") ==
+          "# where Morvek interpreted this title's code, odd for Thumb, which tolvane build recompiles\n"
+          "00100000\n0010A2C5\n");
+    REQUIRE(base::write_file(temp / "A.hints", "10\n\xFF"));
+    CHECK(abi::read_hints(temp / "A.hints").empty());
+
+    CHECK(section_hints("1\n= aB 12 a remark\n2\n# still\n\n3\n=ab 13\n4\n= ab\n5\n=+AB\t12\n6", 0xAB,
+                        0x12) == Words{2, 3, 6});
+}
+
+TEST_CASE("hints that start no function yet become seeds") {
+    const TempFolder temp;
+    const ScopedVariable data("APPDATA", base::path_to_text(temp.path));
+    REQUIRE(base::create_folders(temp / "tolvane"));
+    REQUIRE(abi::write_hints_file(temp / "tolvane/00000000000000AB.hints", {at(0), at(2), at(3) + 1, at(4)}));
+
+    GuestModule module = module_of({bx_lr, filler, bx_lr, 0x4770});
+    DiscoveryResult found = discover_functions(module);
+    CHECK(gather_hints(0xAC, module, found) == 0);
+    CHECK(gather_hints(0xAB, module, found) == 2);
+    CHECK(starts(found) == Words{at(0), at(2), at(3) + 1});
+    CHECK(gather_hints(0xAB, module, found) == 0);
+}

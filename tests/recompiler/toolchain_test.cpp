@@ -1,0 +1,130 @@
+#include <atomic>
+#include <thread>
+
+#include <doctest/doctest.h>
+
+#include "base/files.h"
+#include "recompiler/build.h"
+#include "recompiler/toolchain/compile.h"
+#include "support/fixtures.h"
+#include "support/sandbox.h"
+
+using namespace recompiler;
+
+namespace {
+
+using Names = std::vector<std::string>;
+
+/// A folder of sources, and a compiler that only echoes its command lines into the log.
+struct Workshop {
+    TempFolder temp;
+    CompilerCommand compiler{puppet_program(), {"cc"}};
+    Names jobs;
+
+    void add(const std::string& name, size_t size) {
+        REQUIRE(base::write_file(temp / name, std::string(size, ' ')));
+        jobs.push_back(name);
+    }
+
+    Names log() const {
+        const std::string text = *base::read_text_file(temp / build_log_name);
+        const auto lines = base::split_lines(text);
+        return {lines.begin(), lines.end()};
+    }
+
+    /// The first letters of the objects, in the order in which they were made.
+    std::string order() const {
+        std::string letters;
+        for (const std::string& line : log()) letters += line[line.find_last_of("/\\") + 1];
+        return letters;
+    }
+};
+
+bool go_on(size_t, size_t) {
+    return true;
+}
+
+} // namespace
+
+TEST_CASE("CC names the compiler, and a wrong one is not replaced") {
+    const TempFolder temp;
+    REQUIRE(base::write_file(temp / "my cc", ""));
+    CHECK(parse_compiler_command(" " + base::path_to_text(temp / "my cc") + " ") ==
+          CompilerCommand{temp / "my cc"});
+    CHECK(parse_compiler_command("wrapper \t gcc\u00A0-m64") == CompilerCommand{"wrapper", {"gcc", "-m64"}});
+    CHECK(!parse_compiler_command("  "));
+
+    const ScopedVariable named("CC", "no-such-cc --fast");
+    CHECK(find_compiler().error().message ==
+          "there is no C compiler (no-such-cc --fast), install MinGW-w64's gcc, "
+          "from MSYS2 or WinLibs, or LLVM's clang, or name it in CC");
+    CHECK(find_compiler(CompilerCommand{puppet_program(), {"cc"}}));
+    CHECK(!find_compiler(CompilerCommand{puppet_program(), {"fail"}}));
+    CHECK(!is_gcc({puppet_program(), {"echo"}}));
+}
+
+TEST_CASE_FIXTURE(Workshop, "files are compiled largest first, and one at a time when memory is short") {
+    jobs.push_back("missing.c");
+    for (const auto& [name, size] : {std::pair{"a.c", 10}, {"b.c", 30}, {"c.c", 10}, {"d.c", 20}})
+        add(name, size);
+
+    std::atomic<int> inside = 0;
+    const auto alone = [&](size_t, size_t total) {
+        const bool was_alone = ++inside == 1;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        --inside;
+        return was_alone && total == 5;
+    };
+    const auto objects = compile_sources(compiler, temp.path, jobs, alone, {.threads = 4, .memory = 0});
+    REQUIRE(objects);
+    CHECK(objects->at(1) == temp / "a.o");
+    CHECK(order() == "bdacm");
+    CHECK(log()[0] ==
+          fmt::format("-O2 -ffp-contract=off -fno-math-errno -w {}--param ggc-min-expand=20 --param "
+                      "ggc-min-heapsize=65536 -I {} -c {} -o {}",
+                      base::on_windows ? "" : "-fPIC -fvisibility=hidden ", base::path_to_text(temp.path),
+                      base::path_to_text(temp / "b.c"), base::path_to_text(temp / "b.o")));
+}
+
+TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being compiled, but a stop does") {
+    for (const char* name : {"bad.c", "fine.c", "too_bad.c"}) add(name, 1);
+    CHECK(compile_sources(compiler, temp.path, jobs, go_on, {}).error().message ==
+          "2 failed to compile, bad.c too_bad.c");
+    CHECK(order() == "bft");
+
+    const auto stop = [](size_t done, size_t) { return done < 2; };
+    CHECK(compile_sources(compiler, temp.path, jobs, stop, {}).error().message == "stopped");
+    CHECK(order() == "bf");
+}
+
+TEST_CASE_FIXTURE(Workshop, "the linker gets short names, and very many of them in a file") {
+    std::vector objects{temp / "-a.o", temp / "hand" / "bad.o"};
+    CHECK(link_library(compiler, temp.path, objects, temp / "out").error().message ==
+          "linking failed, exit code: 3");
+    CHECK(log()[0].find(base::path_to_text(temp / "out") + " ./-a.o hand") != std::string::npos);
+
+    objects.assign(4000, temp / "code000.o");
+    CHECK(link_library(compiler, temp.path, objects, temp / "out"));
+    CHECK(log()[1].find(" @objects.txt") != std::string::npos);
+    CHECK(base::split_lines(*base::read_text_file(temp / "objects.txt")).size() == 4000);
+}
+
+TEST_CASE_FIXTURE(Workshop, "a build that is stopped, or whose folder is taken, compiles nothing") {
+    const auto stop = std::make_shared<std::atomic<bool>>(true);
+    const RecompileOptions options{.compiler = compiler, .output_folder = temp.path, .stop = stop};
+    const auto build = [&] {
+        return recompile(title_file("hello.cxi"), options, [](const RecompileProgress&) {});
+    };
+
+    CHECK(build().error().message == "stopped");
+    CHECK(base::is_file(temp / "entries.c"));
+    CHECK(!base::is_file(temp / build_log_name));
+    {
+        const auto other = build_sources(title_file("hello.cxi"), options, [](const RecompileProgress&) {});
+        CHECK(build().error().message == "another Morvek is recompiling it");
+    }
+
+    // This compiler reports success and makes nothing.
+    *stop = false;
+    CHECK(build().error().message.starts_with("could not load "));
+}
