@@ -1,0 +1,80 @@
+// bench_pipeline [IMAGE]: where a recompile spends its time. Discovery and the writing of C are timed on the
+// image's code, repeated up to the size of a large title's; the C compiler's share on one of our own titles.
+
+#include <chrono>
+
+#include "base/environment.h"
+#include "recompiler/build.h"
+#include "recompiler/codegen/unit.h"
+#include "support/sandbox.h"
+
+namespace {
+
+using namespace recompiler;
+
+constexpr size_t large_title_bytes = 8 << 20;
+
+template <class Work> f64 seconds_for(Work work) {
+    const auto started = std::chrono::steady_clock::now();
+    work();
+    return std::chrono::duration<f64>(std::chrono::steady_clock::now() - started).count();
+}
+
+/// Branches are relative, so each copy calls into itself.
+GuestModule enlarged(const GuestModule& module) {
+    GuestModule large = module;
+    while (!module.code.empty() && large.code.size() < large_title_bytes) {
+        const u32 shift = static_cast<u32>(large.code.size());
+        large.code.insert(large.code.end(), module.code.begin(), module.code.end());
+        for (const Seed& seed : module.seeds) large.seeds.push_back({seed.value + shift, seed.kind});
+    }
+    return large;
+}
+
+base::Result<void> time_own_work(const std::filesystem::path& path) {
+    const auto title = read_title_image(path);
+    TRY(title);
+    const auto image = load_modules(*title);
+    TRY(image);
+    const GuestModule module = enlarged(image->front().module);
+
+    DiscoveryResult found;
+    const f64 discovery = seconds_for([&] { found = discover_functions(module); });
+    size_t instructions = 0;
+    for (const auto& [start, function] : found.functions) instructions += function.instructions.size();
+    fmt::print("discovery  {:5.2f} s  {:.1f} MiB of code, {} functions, {} instructions\n", discovery,
+               f64(module.code.size()) / (1 << 20), found.functions.size(), instructions);
+
+    std::vector<GeneratedFile> files;
+    const CodeUnit unit{module, found.functions};
+    const f64 writing = seconds_for([&] { files = write_unit({&unit, 1}, {}); });
+    size_t bytes = 0;
+    for (const GeneratedFile& file : files) bytes += file.contents.size();
+    fmt::print("writing C  {:5.2f} s  {} MiB in {} files\n", writing, bytes >> 20, files.size());
+    return {};
+}
+
+base::Result<void> time_whole_build(const std::filesystem::path& path) {
+    const TempFolder temp;
+    f64 compiling = 0;
+    const auto note = [&](const RecompileProgress& event) {
+        if (const auto* built = std::get_if<Built>(&event)) compiling = built->elapsed.count();
+    };
+    base::Result<std::filesystem::path> library = base::Error{};
+    const f64 whole = seconds_for([&] { library = recompile(path, {.output_folder = temp.path}, note); });
+    TRY(library);
+    fmt::print("a build    {:5.2f} s  {}, {:.1f} % of it in the C compiler\n", whole,
+               base::path_to_text(path.filename()), 100 * compiling / whole);
+    return {};
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    const std::vector<std::string> args = base::program_arguments(argc, argv);
+    const std::filesystem::path ours = title_file("variety.cxi");
+    base::Result<void> result = time_own_work(args.empty() ? ours : base::text_to_path(args[0]));
+    if (result) result = time_whole_build(ours);
+    if (!result) fmt::print(stderr, "{}\n", result.error());
+    return result ? 0 : 1;
+}
