@@ -1,0 +1,39 @@
+// A console without a title, for tests that play the title's part themselves: they make its system calls and
+// service requests, or lay a few instructions into its memory.
+#pragma once
+
+#include <initializer_list>
+#include <vector>
+
+#include "core/system.h"
+
+struct BareConsole {
+    /// Readable, writable and zero at first. The first thread starts at its beginning.
+    static constexpr u32 scratch = 0x00100000;
+    static constexpr u32 scratch_size = 0x10000;
+    static constexpr u32 main_priority = 0x30;
+
+    /// With one thread, "main", which is running.
+    explicit BareConsole(BootConfig config = {});
+
+    /// A system call of the current thread, with the arguments from r0 on; gives r0. Makes no scheduling
+    /// pass.
+    u32 svc(u32 number, std::initializer_list<u32> arguments = {});
+    /// The same for a call that succeeds with a value in r1, which it gives; throws when the call fails.
+    u32 svc_value(u32 number, std::initializer_list<u32> arguments = {});
+
+    /// Hands the words, header first, to a service, and gives the reply for as long as its header says.
+    std::vector<u32> request(IpcTarget target, std::initializer_list<u32> words);
+    std::vector<u32> request(std::string_view service, std::initializer_list<u32> words) {
+        return request(IpcTarget{service}, words);
+    }
+    /// The current thread's.
+    CommandBuffer command_buffer();
+
+    void write_words(u32 address, std::initializer_list<u32> words);
+
+    System system;
+    Kernel& kernel = system.kernel;
+    Memory& memory = system.memory;
+    Cpu& cpu = system.cpu;
+};

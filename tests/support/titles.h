@@ -1,0 +1,20 @@
+// Our own titles on a whole console.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "core/system.h"
+
+/// A title from titles/, such as "hello", about to run its first instruction. Unless the configuration has a
+/// clock, it starts on 1 January 2020. Throws when the title cannot be loaded.
+std::unique_ptr<System> boot_title(std::string_view name, BootConfig config = {});
+
+/// Stops early when the title ends.
+StepOutcome run_frames(System& system, u32 frames);
+
+/// What the title has printed, with one line feed after each line whether or not it wrote one itself.
+std::string printed_text(const System& system);
+
+/// The "expected.txt" in the title's folder.
+std::string expected_text(std::string_view name);
