@@ -51,7 +51,7 @@ inline bool run_fast(Cpu& cpu, Memory& memory, u64& steps_left, StepEvent& event
             dispatch_arm(cpu, opcode, memory, event);
         }
         pc += size;
-        if (cpu.branched) {
+        if (cpu.branched) [[unlikely]] {
             cpu.branched = false;
             pc = cpu.r[reg_pc];
             if (cpu.cpsr.thumb != thumb) [[unlikely]] {
@@ -82,7 +82,7 @@ inline BurstResult run_burst(Cpu& cpu, Memory& memory, u64 max_steps, BeforeStep
     while (goes_on && steps_left != 0 && !event && memory.is_mapped(cpu.r[reg_pc])) {
         const u32 pc = cpu.r[reg_pc];
         const bool thumb = cpu.cpsr.thumb;
-        const bool is_aligned = pc % (thumb ? 2 : 4) == 0;
+        const bool is_aligned = (pc & (thumb ? 1 : 3)) == 0;
         if (!is_aligned || memory.fast_read[pc >> page_bits] == nullptr) [[unlikely]] {
             goes_on = before_step(pc | u32{thumb});
             if (goes_on) {
