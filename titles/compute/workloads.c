@@ -1,0 +1,2 @@
+#define WORKLOADS arm_workloads
+#include "workloads.h"

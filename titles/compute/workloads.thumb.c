@@ -1,0 +1,2 @@
+#define WORKLOADS thumb_workloads
+#include "workloads.h"
