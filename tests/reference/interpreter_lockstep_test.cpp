@@ -1,0 +1,164 @@
+// The interpreter against unicorn: random instructions of every family, each from a random state.
+// MORVEK_TEST_ROUNDS=n makes the run n times as long.
+#include <bit>
+#include <cmath>
+#include <set>
+
+#include <doctest/doctest.h>
+#include <fmt/format.h>
+
+#include "base/environment.h"
+#include "cpu/step.h"
+#include "reference/unicorn_cpu.h"
+#include "reference/unicorn_differences.h"
+#include "support/random_instructions.h"
+
+namespace {
+
+constexpr u32 code_page = 0x00100000;
+constexpr u32 memory_seed = 1;
+
+/// The exception flags and trap enables, which the interpreter only stores, and the bits that do not exist.
+constexpr u32 fpscr_compared_bits = 0xF3F70000;
+
+template <class F> bool is_nan_at(const Cpu& cpu, size_t index) {
+    F value;
+    std::memcpy(&value, &cpu.vfp[index & ~(sizeof(F) / 4 - 1)], sizeof value);
+    return std::isnan(value);
+}
+
+/// Which NaN an operation gives is the host's choice.
+void accept_any_nan(const Cpu& ours, Cpu& theirs, u32 opcode) {
+    const bool is_data_processing = (opcode & 0x0F000E10) == 0x0E000A00;
+    const bool only_moves = (opcode & 0x00BE0040) == 0x00B00040 && !(bit(opcode, 16) && bit(opcode, 7));
+    const bool gives_integer = (opcode & 0x00BC0040) == 0x00BC0040;
+    if (!is_data_processing || only_moves || gives_integer) return;
+    const bool changes_precision = (opcode & 0x00BF0040) == 0x00B70040;
+    const auto is_nan = bit(opcode, 8) != changes_precision ? is_nan_at<f64> : is_nan_at<f32>;
+    for (size_t index = 0; index < ours.vfp.size(); ++index) {
+        if (is_nan(ours, index) && is_nan(theirs, index)) theirs.vfp[index] = ours.vfp[index];
+    }
+}
+
+/// Puts every register into its bank and blanks the copies that mean nothing, so that equal states compare
+/// equal.
+CpuRegisters comparable(Cpu cpu) {
+    const Psr cpsr = cpu.cpsr;
+    for (const Mode mode : {Mode::Fiq, Mode::System, Mode::Irq, Mode::Fiq}) switch_mode(cpu, mode);
+    cpu.cpsr = cpsr;
+    cpu.fpscr &= fpscr_compared_bits;
+    cpu.exclusive.reset();
+    // Unicorn keeps bit 1 of a branch target in ARM state, which the architecture leaves open.
+    if (!cpsr.thumb) cpu.r[reg_pc] &= ~2u;
+    return cpu;
+}
+
+std::set<u32> written_addresses(const Memory& memory) {
+    std::set<u32> addresses;
+    for (const auto& [address, old_byte] : memory.recorder->old_bytes) {
+        if (address - code_page >= page_size) addresses.insert(address);
+    }
+    return addresses;
+}
+
+std::string describe(const Cpu& cpu) {
+    return fmt::format("{} spsr={:08X}\n  fpscr={:08X} s={:08X}", dump_registers(cpu), pack_psr(cpu.spsr),
+                       cpu.fpscr, fmt::join(cpu.vfp, " "));
+}
+
+class LockStep {
+public:
+    /// Gives what differs, or nothing.
+    std::optional<std::string> compare(const Cpu& before, u32 opcode) {
+        prepare(before, opcode);
+        Cpu ours = before;
+        Cpu theirs = before;
+        const StepEvent event = step_instruction(ours, our_memory);
+        if (unicorn.step(theirs) != event.kind) return "the event";
+        if (event) return std::nullopt;
+
+        if (!before.cpsr.thumb) accept_any_nan(ours, theirs, opcode);
+        if (comparable(ours) != comparable(theirs)) {
+            return fmt::format("the registers\nours: {}\nunicorn's: {}", describe(ours), describe(theirs));
+        }
+        if (written_addresses(our_memory) != written_addresses(their_memory)) return "the addresses written";
+        if (std::memcmp(bytes_of(our_memory), bytes_of(their_memory), random_memory_size) != 0)
+            return "the bytes written";
+        return std::nullopt;
+    }
+
+    Memory our_memory = random_memory(memory_seed);
+
+private:
+    static u8* bytes_of(Memory& memory) { return memory.physical.fcram.data(); }
+
+    /// A branch to itself follows the instruction, so that unicorn translates no further.
+    void prepare(const Cpu& cpu, u32 opcode) {
+        const u32 pc = cpu.r[reg_pc];
+        bus_write32(our_memory, pc, cpu.cpsr.thumb ? 0xE7FE0000 | opcode : opcode);
+        bus_write32(our_memory, pc + 4, 0xEAFFFFFE);
+        std::memcpy(bytes_of(their_memory), bytes_of(our_memory), random_memory_size);
+        start_write_recording(our_memory);
+        start_write_recording(their_memory);
+    }
+
+    Memory their_memory = random_memory(memory_seed);
+    UnicornCpu unicorn{their_memory, code_page};
+};
+
+u32 rounds() {
+    return static_cast<u32>(std::stoul(base::environment_variable("MORVEK_TEST_ROUNDS").value_or("1")));
+}
+
+/// Unicorn takes the first half of BL for an instruction of its own only at the end of one of its 1 KiB
+/// pages.
+u32 random_place(Random& random, bool thumb, u32 opcode) {
+    if (thumb && bits(opcode, 11, 5) == 0b11110) return code_page + 0x3FE;
+    return code_page + static_cast<u32>(random() % 1000) * (thumb ? 2 : 4);
+}
+
+/// Gives the opcodes that were executed and compared.
+std::vector<u32> compare_rows(std::span<const InstructionRow> rows, bool thumb, u32 cases_per_row) {
+    LockStep lock_step;
+    Random random(thumb);
+    std::vector<u32> opcodes;
+    for (const InstructionRow& row : rows) {
+        u32 compared = 0;
+        for (u32 i = 0; i < cases_per_row * rounds(); ++i) {
+            Cpu cpu = random_cpu(random, thumb);
+            const u32 opcode = random_opcode(random, row);
+            cpu.r[reg_pc] = random_place(random, thumb, opcode);
+            if (known_difference(cpu, opcode, lock_step.our_memory)) continue;
+            if (const auto difference = lock_step.compare(cpu, opcode)) {
+                FAIL_CHECK(fmt::format("{}: 0x{:08X} differs in {}\nbefore: {}", row.name, opcode,
+                                       *difference, describe(cpu)));
+                break;
+            }
+            ++compared;
+            if (thumb || condition_passes(cpu.cpsr, opcode >> 28)) opcodes.push_back(opcode);
+        }
+        CHECK_MESSAGE(compared > cases_per_row / 10, row.name);
+    }
+    return opcodes;
+}
+
+template <size_t size> size_t distinct(const std::array<InstructionHandler, size>& handlers) {
+    return std::set(handlers.begin(), handlers.end()).size();
+}
+
+} // namespace
+
+TEST_CASE("ARM and VFP instructions do what unicorn does") {
+    std::set<InstructionHandler> reached;
+    for (const u32 opcode : compare_rows(arm_rows(), false, 1500)) {
+        reached.insert(arm_handlers[bits(opcode, 20, 8) << 4 | bits(opcode, 4, 4)]);
+    }
+    CHECK(reached.size() == distinct(arm_handlers));
+}
+
+TEST_CASE("Thumb instructions do what unicorn does") {
+    std::set<InstructionHandler> reached;
+    for (const u32 opcode : compare_rows(thumb_rows(), true, 1500))
+        reached.insert(thumb_handlers[opcode >> 6]);
+    CHECK(reached.size() == distinct(thumb_handlers));
+}
