@@ -8,6 +8,8 @@
 #include <windows.h>
 #endif
 
+#include <fmt/format.h>
+
 namespace base {
 namespace {
 
@@ -207,6 +209,14 @@ std::vector<std::string_view> split_lines(std::string_view text) {
     for (auto& line : lines)
         if (line.ends_with('\r')) line.remove_suffix(1);
     return lines;
+}
+
+std::string duration_text(std::chrono::nanoseconds duration, int decimals) {
+    constexpr std::string_view units[] = {"ns", "µs", "ms", "s"};
+    auto amount = static_cast<f64>(duration.count());
+    size_t unit = 0;
+    for (; amount >= 1000 && unit + 1 < std::size(units); ++unit) amount /= 1000;
+    return fmt::format("{:.{}f}{}", amount, decimals, units[unit]);
 }
 
 } // namespace base

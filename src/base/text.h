@@ -2,6 +2,7 @@
 #pragma once
 
 #include <charconv>
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -52,6 +53,9 @@ std::vector<std::string> split_words(std::string_view text);
 
 /// Without their "\n" or "\r\n"; a final line break starts no further line.
 std::vector<std::string_view> split_lines(std::string_view text);
+
+/// In the largest of "s", "ms", "µs" and "ns" of which it has at least one: "12.50ms".
+std::string duration_text(std::chrono::nanoseconds duration, int decimals);
 
 /// The whole text as a number that fits `T`: digits after an optional "+", or "-" for a signed `T`.
 template <std::integral T> std::optional<T> parse_integer(std::string_view text, int radix = 10) {

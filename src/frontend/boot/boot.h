@@ -7,6 +7,7 @@
 
 /// Drops the running title and boots the image with its own settings, its update, add-on content and mods.
 /// After a failure no title runs and the general settings are in force; the caller shows the error.
+/// The path is a copy because a reset passes that of the title which is dropped.
 base::Result<void> start_game(App& app, std::filesystem::path path);
 
 /// Starts what the command line asks for: the test pattern, a game, or nothing.

@@ -1,0 +1,118 @@
+#include "frontend/boot/boot.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "frontend/boot/config.h"
+#include "frontend/boot/console.h"
+#include "frontend/boot/notices.h"
+#include "frontend/boot/test_pattern.h"
+#include "fs/smdh.h"
+#include "fs/title.h"
+
+#include "core/system.h"
+
+namespace {
+
+/// What can be known of a title before it boots: the library's word for it, or else a look at its files.
+struct TitleFacts {
+    std::optional<u64> program_id;
+    GameExtras extras;
+    /// Empty when the library has none.
+    std::string name;
+};
+
+TitleFacts look_up_title(const LibraryState& library, const std::filesystem::path& path) {
+    const auto entry = std::ranges::find(library.entries, path, &LibraryEntry::path);
+    const bool listed = entry != library.entries.end();
+    if (listed && !entry->problem) return {entry->program_id, entry->extras, entry->name};
+
+    TitleFacts facts;
+    if (const auto game = open_title_image(path)) facts.program_id = game->header.program_id;
+    if (listed) return {facts.program_id, entry->extras, entry->name};
+    if (facts.program_id) facts.extras = find_extras_beside(path, *facts.program_id);
+    return facts;
+}
+
+void add_extras(BootConfig& config, const GameExtras& extras) {
+    if (extras.update) config.update_file = extras.update->path;
+    if (extras.download_play) config.dlp_child_file = extras.download_play->path;
+    for (const ExtraTitle& dlc : extras.dlc) config.dlc_files.push_back(dlc.path);
+}
+
+std::string name_in_image(const Ncch& game, const std::filesystem::path& path) {
+    const auto icon = game.exefs_section("icon");
+    const auto smdh = icon ? parse_smdh(*icon) : std::nullopt;
+    if (smdh && !smdh->title.empty()) return smdh->title;
+    return base::lossy_utf8(base::path_to_text(path.stem()));
+}
+
+/// The title gets the player's attention: nothing covers it, holds it still or is pressed.
+void hand_over_to(App& app, RunningGame game) {
+    app.game = std::move(game);
+    app.ui.menu_open = false;
+    app.ui.settings_open = false;
+    app.ui.game_settings_for.reset();
+    release_console_input(app.held.keyboard_pad);
+    app.pacing.paused = false;
+    app.pacing.frame_clock = app.clock.now();
+}
+
+base::Result<void> boot_title(App& app, const std::filesystem::path& path, const TitleFacts& facts) {
+    BootConfig config = boot_config_from_app(app, app.effective_settings);
+    config.dlp_launch_parameter = std::exchange(app.dlp_launch, std::nullopt);
+    add_extras(config, facts.extras);
+
+    auto booted = boot_console(std::move(config), path);
+    TRY(booted);
+    const System& system = **booted;
+    const std::string title = facts.name.empty() ? name_in_image(*system.title.game, path) : facts.name;
+    const BootShortfalls shortfalls{.software_fallback =
+                                        system.config.hardware_rasterizer && !system.gpu.renderer};
+    if (auto notice = boot_notice(shortfalls, title)) app.ui.notice = std::move(notice);
+
+    hand_over_to(app,
+                 {.system = std::move(*booted), .path = path, .title = title, .fps_since = app.clock.now()});
+    return {};
+}
+
+void start_test_pattern(App& app) {
+    OwnedSystem system(new System(boot_config_from_app(app, app.settings)));
+    show_test_pattern(*system);
+    app.game =
+        RunningGame{.system = std::move(system), .title = "test pattern", .fps_since = app.clock.now()};
+    app.pacing.paused = true;
+}
+
+} // namespace
+
+base::Result<void> start_game(App& app, std::filesystem::path path) {
+    app.game.reset();
+    app.hook_display.corner_text.reset();
+
+    const TitleFacts facts = look_up_title(app.library, path);
+    app.effective_settings = effective_game_settings(app.settings, facts.program_id);
+    const auto booted = boot_title(app, path, facts);
+    if (!booted) app.effective_settings = app.settings;
+    return booted;
+}
+
+base::Result<void> start_initial_game(App& app) {
+    if (app.args.test_pattern) {
+        start_test_pattern(app);
+    } else if (app.args.game_path) {
+        TRY(start_game(app, *app.args.game_path));
+    }
+    if (app.args.profile && app.game) start_profile(*app.game->system);
+    return {};
+}
+
+void stop_game(App& app) {
+    app.game.reset();
+    app.hook_display = {.top_image = std::move(app.hook_display.top_image),
+                        .bottom_image = std::move(app.hook_display.bottom_image)};
+    app.ui.menu_open = false;
+    app.chat.chat_open = false;
+    release_all_input(app.held);
+    app.effective_settings = app.settings;
+}

@@ -1,0 +1,65 @@
+#include "frontend/start/run.h"
+
+#include "base/console.h"
+#include "base/log/crash.h"
+#include "base/log/logger.h"
+#include "base/paths.h"
+#include "frontend/app.h"
+#include "frontend/settings/store.h"
+#include "frontend/start/data_dir.h"
+#include "frontend/start/headless.h"
+#include "frontend/start/usage.h"
+
+namespace {
+
+enum ExitCode { success = 0, could_not_start = 1, wrong_command_line = 2 };
+
+void complain(std::string_view message) {
+    base::print_line(stderr, fmt::format("morvek: {}", message));
+}
+
+ExitCode exit_early(const EarlyExit& exit) {
+    if (exit.shows_usage) base::print_text(stdout, usage_text);
+    if (!exit.error) return success;
+    complain(*exit.error);
+    return wrong_command_line;
+}
+
+App start_up(CommandLine args) {
+    Settings settings = load_settings();
+    settle_identity(settings);
+
+    App app(std::move(args), std::move(settings));
+    app.data_dir = choose_data_dir(app.args);
+    if (app.data_dir) {
+        base::journal().open_file(*app.data_dir);
+        migrate_user_folder(*app.data_dir);
+    }
+    app.chat.identity = choose_chat_identity(app.settings.nickname, base::program_file().value_or(""));
+    return app;
+}
+
+base::Result<void> run_in_window(App&) {
+    return base::fail("this build has no window yet, run a game with --headless <frames>");
+}
+
+} // namespace
+
+int run(std::span<const std::string> arguments, const abi::LinkedTitle* linked_title,
+        std::unique_ptr<AppHooks> hooks) {
+    base::prepare_console();
+    base::install_logger();
+    base::install_panic_hook();
+
+    auto args = parse_command_line(arguments);
+    if (!args) return exit_early(args.error());
+
+    App app = start_up(std::move(*args));
+    app.linked_title = linked_title;
+    app.hooks = std::move(hooks);
+
+    const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
+    if (ran) return success;
+    complain(ran.error().message);
+    return could_not_start;
+}

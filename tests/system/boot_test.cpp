@@ -1,0 +1,174 @@
+#include <doctest/doctest.h>
+
+#include "base/files.h"
+#include "frontend/boot/boot.h"
+#include "frontend/boot/config.h"
+#include "frontend/boot/notices.h"
+#include "recompiler/abi/contract.h"
+#include "support/log_capture.h"
+#include "support/packaged.h"
+#include "support/sandbox.h"
+
+#include "core/system.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// An `App` whose clock stands still, and whose general settings differ from the packaged game's own.
+struct Booting {
+    Booting() {
+        app.settings.per_game[title_key(packaged_program_id)] = {.scale = 5, .language = Language::korean};
+        app.settings.hardware_rasterizer = false;
+    }
+
+    void hold_everything() {
+        app.held.keyboard_pad = {
+            .buttons = button::a, .circle = {.up = true}, .touching = true, .touch_x = 7};
+        app.held.turbo_key = app.held.tilt_drag = app.held.touch_button = *app.held.blowing = true;
+        app.ui.menu_open = app.ui.settings_open = app.chat.chat_open = app.pacing.paused = true;
+        app.ui.game_settings_for = GameSettingsTarget{};
+        app.ui.notice = "earlier";
+        app.hook_display.corner_text = app.hook_display.banner_text = "text";
+        app.hook_display.frame_shown = true;
+    }
+
+    /// A copy of "hello.cxi" with other bytes in its partition's header.
+    std::filesystem::path hello_with(size_t offset, std::string_view bytes) const {
+        auto image = *base::read_text_file(title_file("hello.cxi"));
+        put_file(folder / "hello.cxi", image.replace(offset, bytes.size(), bytes));
+        return folder / "hello.cxi";
+    }
+
+    System& system() { return *app.game.value().system; }
+
+    TempFolder folder;
+    Instant now{};
+    App app{{}, {}, {.now = [this] { return now; }}};
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(Booting,
+                  "a booted title has its own settings, the console that it asks for, and the stage") {
+    hold_everything();
+    app.dlp_launch = DlpLaunchParameter{1, 2};
+    now += 3s;
+    const LogCapture log;
+    REQUIRE(start_game(app, packaged_file("game.cci")));
+
+    CHECK(app.game->title == "Line one line two");
+    CHECK(app.effective_settings.scale == 5);
+    CHECK(system().config.language == 7);
+    CHECK(system().config.dlp_launch_parameter == DlpLaunchParameter{1, 2});
+    CHECK_FALSE(app.dlp_launch);
+    CHECK(system().memory.physical.application_area.page_count * page_size == 80u << 20);
+    CHECK(system().kernel.program_id == packaged_program_id);
+    CHECK(system().kernel.linear_end == 0x30000000);
+    CHECK(system().kernel.threads.at(0).priority == 0x2A);
+
+    CHECK_FALSE((app.ui.menu_open || app.ui.settings_open || app.ui.game_settings_for || app.pacing.paused));
+    CHECK_FALSE(
+        (app.held.keyboard_pad.buttons || app.held.keyboard_pad.circle.up || app.hook_display.corner_text));
+    CHECK(app.ui.notice.value() == "earlier");
+    CHECK((app.pacing.frame_clock == now && app.game->fps_since == now));
+
+    CHECK(run_frame(system()) == StepOutcome::exited);
+    CHECK(log.has("This is the game, data DA7A, bss 0."));
+
+    SUBCASE("and can be reset with its own path") {
+        REQUIRE(start_game(app, app.game->path));
+        CHECK_FALSE(system().exited);
+    }
+    SUBCASE("until another boot fails") {
+        put_file(folder / "other.cci", "no title");
+        CHECK(start_game(app, folder / "other.cci").error().message.starts_with("could not open "));
+        CHECK_FALSE(app.game);
+        CHECK(app.effective_settings == app.settings);
+    }
+    SUBCASE("until it is stopped") {
+        hold_everything();
+        stop_game(app);
+        CHECK_FALSE(app.game);
+        CHECK(app.effective_settings == app.settings);
+        CHECK_FALSE((app.ui.menu_open || app.chat.chat_open || app.hook_display.banner_text ||
+                     app.hook_display.frame_shown));
+        CHECK_FALSE((app.held.keyboard_pad.touching || app.held.turbo_key || app.held.tilt_drag ||
+                     *app.held.blowing));
+        CHECK((app.pacing.paused && app.ui.notice && app.held.keyboard_pad.touch_x == 7));
+        CHECK(app.hook_display.top_image.rgba.size() == 400 * 240 * 4);
+    }
+}
+
+TEST_CASE_FIXTURE(Booting, "a title in the library takes its name and extras from there") {
+    const GameExtras extras{.update = ExtraTitle{packaged_file("extras/update.cia")},
+                            .download_play = ExtraTitle{"child.cia"},
+                            .dlc = {{packaged_file("extras/dlc.cia")}}};
+    app.library.entries = {{packaged_file("game.cxi"), "Listed", 0, extras, "a problem hides the id"}};
+    const LogCapture log;
+    REQUIRE(start_game(app, packaged_file("game.cxi")));
+    CHECK(app.game->title == "Listed");
+    CHECK(app.effective_settings.scale == 5);
+    CHECK(system().title.dlc.size() == 1);
+    CHECK(system().config.dlp_child_file.value() == "child.cia");
+    run_frame(system());
+    CHECK(log.has("This is the update"));
+}
+
+TEST_CASE_FIXTURE(Booting, "the partition's header chooses the region and may choose the model") {
+    constexpr size_t product_code_end = 0x159, platform = 0x18C;
+    for (const auto& [code, region] : {std::pair{"J  ", ConsoleRegion::japan},
+                                       {"P", ConsoleRegion::europe},
+                                       {"PE", ConsoleRegion::america}}) {
+        REQUIRE(start_game(app, hello_with(product_code_end, code)));
+        CHECK(system().config.region == region);
+        CHECK_FALSE(system().config.new3ds);
+        stop_game(app);
+    }
+    REQUIRE(start_game(app, hello_with(platform, "\2")));
+    CHECK(system().memory.physical.fcram.size() == 256u << 20);
+    CHECK(system().kernel.linear_base == 0x14000000);
+
+    app.args.new3ds = true;
+    REQUIRE(start_game(app, title_file("hello.cxi")));
+    CHECK(system().config.new3ds);
+}
+
+TEST_CASE_FIXTURE(Booting, "a title without a name is called after its file") {
+    auto image = *base::read_text_file(title_file("hello.cxi"));
+    put_file(folder / "my.game.cxi", image.replace(image.find("SMDH"), 4, "none"));
+    REQUIRE(start_game(app, folder / "my.game.cxi"));
+    CHECK(app.game->title == "my.game");
+}
+
+TEST_CASE_FIXTURE(Booting, "the command line has the last word on how a title runs") {
+    const abi::LinkedTitle linked{};
+    app.linked_title = &linked;
+    app.args = {.recompiled_path = "code", .rasterizer = Rasterizer::hardware};
+    app.settings.enhancements = {
+        {"+A1", {"plus"}}, {"A1", {"upper"}}, {"a1", {"lower"}}, {"0xB2", {"no"}}, {"", {}}};
+    const BootConfig config = boot_config_from_app(app, app.settings);
+    CHECK((config.recompiled && config.linked_title == &linked && config.recompiled_path &&
+           config.hardware_rasterizer));
+    CHECK(config.enhancements == decltype(config.enhancements){{0xA1, {"lower"}}});
+
+    for (const bool by_option : {true, false}) {
+        app.args.interpreter = app.settings.recompiled = by_option;
+        const BootConfig interpreted = boot_config_from_app(app, app.settings);
+        CHECK_FALSE((interpreted.recompiled || interpreted.linked_title || interpreted.recompiled_path));
+    }
+}
+
+TEST_CASE_FIXTURE(Booting, "the test pattern starts paused") {
+    app.args = {.game_path = "ignored.cci", .test_pattern = true};
+    REQUIRE(start_initial_game(app));
+    CHECK(app.game->title == "test pattern");
+    CHECK(app.pacing.paused);
+}
+
+TEST_CASE("two notices are two paragraphs, the one about drawing first") {
+    const std::string notice =
+        boot_notice({.software_fallback = true, .outdated_code = true}, "Cube").value();
+    CHECK(notice.starts_with("The 3D can't be drawn on the GPU"));
+    CHECK(notice.find("in Settings, Graphics.\n\nCube was recompiled by an older version") != notice.npos);
+}
