@@ -58,6 +58,7 @@ void end_of_frame(System& system) {
     ++system.clocks.frame_count;
     update_clock_page(system);
     system.kernel.rebuild_timer_list();
+    system.gpu.observer->on_frame_end(console_time_ms(system));
     finish_gsp_frame(system);
     signal_gsp_interrupt(system, GspInterrupt::top_vblank);
     signal_gsp_interrupt(system, GspInterrupt::bottom_vblank);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/gpu_view.h"
 #include "core/system.h"
 
 namespace {
@@ -22,10 +23,6 @@ struct Framebuffer {
     u32 column_size() const { return screen_height * bytes_per_pixel(format); }
     u64 size() const { return u64{stride} * width; }
 };
-
-GpuMemoryView gpu_view(System& system) {
-    return {system.memory, system.kernel.linear_base};
-}
 
 std::optional<Framebuffer> shown_framebuffer(const System& system, Screen screen, Eye eye) {
     const ScreenFramebuffer& setting = system.gpu.screens[static_cast<size_t>(screen)];

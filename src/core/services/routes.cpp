@@ -1,5 +1,6 @@
 #include "core/services/routes.h"
 
+#include "core/services/gsp.h"
 #include "core/services/srv.h"
 
 namespace {
@@ -13,6 +14,7 @@ struct Route {
 constexpr Route routes[] = {
     {"srv:",   srv_handle},
     {"srv:pm", srv_handle},
+    {"gsp::Gpu", gsp_gpu_handler},
 };
 // clang-format on
 

@@ -1,3 +1,0 @@
-struct System;
-
-void finish_gsp_frame(System&) {}
