@@ -1,0 +1,7 @@
+// The bottom screen: the program's name, and a lamp for each face that grows as the face turns to the eye.
+#pragma once
+
+#include "gpu.h"
+
+void create_panel(void);
+void draw_panel(const RenderTarget* target, Vec4 attitude);
