@@ -69,7 +69,7 @@ TEST_CASE("threads prints the same when no time is skipped") {
 }
 
 TEST_CASE("bursts have the effects of single steps") {
-    for (const char* title : {"threads", "variety"}) {
+    for (const char* title : {"threads", "compute"}) {
         CAPTURE(title);
         const auto bursts = boot_title(title);
         const auto single_steps = boot_title(title);
