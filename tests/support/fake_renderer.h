@@ -7,7 +7,7 @@
 #include "gpu/gpu.h"
 #include "gpu/hardware_draw_input.h"
 
-struct FakeRenderer final : Renderer {
+struct FakeRenderer : Renderer {
     /// Makes one the `Gpu`'s renderer.
     static FakeRenderer& install(Gpu&);
 
