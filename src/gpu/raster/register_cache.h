@@ -16,21 +16,21 @@ struct RegisterRange {
 
 template <class Value, size_t Words> class RegisterCache {
 public:
-    // `ranges` names the `Words` registers that `decode` reads.
+    /// `ranges` names the `Words` registers that `decode` reads.
     template <class Decode>
     const Value& get(const Registers& registers, std::initializer_list<RegisterRange> ranges, Decode decode) {
         std::array<u32, Words> key{};
         auto next = key.begin();
         for (const RegisterRange range : ranges)
             next = std::copy_n(registers.begin() + range.first, range.count, next);
-        if (!value_ || key != key_) {
-            value_ = decode(registers);
-            key_ = key;
+        if (!value || key != decoded_from) {
+            value = decode(registers);
+            decoded_from = key;
         }
-        return *value_;
+        return *value;
     }
 
 private:
-    std::array<u32, Words> key_{};
-    std::optional<Value> value_;
+    std::array<u32, Words> decoded_from{};
+    std::optional<Value> value;
 };

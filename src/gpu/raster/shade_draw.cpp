@@ -137,7 +137,7 @@ std::vector<ShadedVertex> run_geometry_stage(const Registers& registers, const C
 
     // A round at a time, so that a program which emits without end is stopped before it has filled the
     // memory.
-    constexpr size_t round_size = max_geometry_triangles / max_triangles_per_invocation;
+    constexpr size_t round_size = 16 * invocations_per_chunk;
     const GatherTable table = output_gather_table(map, output_mask(registers, reg::geometry_unit));
     std::vector<ShadedVertex> vertices;
     for (std::span rest(invocations); !rest.empty();) {

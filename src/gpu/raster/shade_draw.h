@@ -10,6 +10,6 @@ struct ShadedDraw {
 };
 
 /// A geometry program can emit thousands of triangles for every input; a draw keeps this many.
-inline constexpr size_t max_geometry_triangles = 1 << 20;
+inline constexpr size_t max_geometry_triangles = 1 << 18;
 
 ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inputs);

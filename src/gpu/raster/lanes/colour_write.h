@@ -79,36 +79,36 @@ inline Words apply_logic_op(LogicOp operation, Words s, Words d) {
 
 class ColourWriter {
 public:
-    explicit ColourWriter(const RasterJob& job) : buffer_(job.state.colour), pixels_(job.colour) {
-        for (u32 channel = 0; channel < buffer_.write_mask.size(); ++channel)
-            written_bits_ |= buffer_.write_mask[channel] ? 0xFFu << 8 * channel : 0;
-        blends_ = buffer_.blend && !only_copies(*buffer_.blend);
-        needs_destination_ = blends_ || buffer_.logic != LogicOp::off || written_bits_ != ~0u;
+    explicit ColourWriter(const RasterJob& job) : buffer(job.state.colour), pixels(job.colour) {
+        for (u32 channel = 0; channel < buffer.write_mask.size(); ++channel)
+            written_bits |= buffer.write_mask[channel] ? 0xFFu << 8 * channel : 0;
+        blends = buffer.blend && !only_copies(*buffer.blend);
+        needs_destination = blends || buffer.logic != LogicOp::off || written_bits != ~0u;
     }
 
     void write_colour(u32 pixel, Words colours, Mask alive) const {
-        const Words stored = load_pixels(pixels_, pixel);
-        if (needs_destination_) {
-            const Words destination = decode_pixels(buffer_.format, stored);
-            const Words merged = blends_ ? blend_colors(*buffer_.blend, colours, destination)
-                                         : apply_logic_op(buffer_.logic, colours, destination);
-            colours = (merged & written_bits_) | (destination & ~written_bits_);
+        const Words stored = load_pixels(pixels, pixel);
+        if (needs_destination) {
+            const Words destination = decode_pixels(buffer.format, stored);
+            const Words merged = blends ? blend_colors(*buffer.blend, colours, destination)
+                                        : apply_logic_op(buffer.logic, colours, destination);
+            colours = (merged & written_bits) | (destination & ~written_bits);
         }
-        store_pixels(pixels_, pixel, alive ? encode_pixels(buffer_.format, colours) : stored);
+        store_pixels(pixels, pixel, alive ? encode_pixels(buffer.format, colours) : stored);
     }
 
 private:
-    // The usual way to draw opaque things. Every byte survives the way to 0..1 and back.
+    /// The usual way to draw opaque things. Every byte survives the way to 0..1 and back.
     static bool only_copies(const BlendState& blend) {
         return blend.rgb_equation == BlendEquation::add && blend.alpha_equation == BlendEquation::add &&
                blend.source_rgb == BlendFactor::one && blend.source_alpha == BlendFactor::one &&
                blend.destination_rgb == BlendFactor::zero && blend.destination_alpha == BlendFactor::zero;
     }
 
-    const ColourBufferState& buffer_;
-    PixelStore pixels_;
-    u32 written_bits_ = 0;
-    bool blends_, needs_destination_;
+    const ColourBufferState& buffer;
+    PixelStore pixels;
+    u32 written_bits = 0;
+    bool blends, needs_destination;
 };
 
 } // namespace

@@ -23,40 +23,40 @@ inline bool can_skip_hidden_fragments(const FragmentState& state) {
 class FragmentQueue {
 public:
     explicit FragmentQueue(const RasterJob& job)
-        : job_(job), writer_(job), skips_hidden_(can_skip_hidden_fragments(job.state)) {
-        batch_.size = 0;
-        batch_.planes[zero_plane].fill(Floats{});
-        batch_.colours.fill(Words{});
+        : job(job), writer(job), skips_hidden(can_skip_hidden_fragments(job.state)) {
+        batch.size = 0;
+        batch.planes[zero_plane].fill(Floats{});
+        batch.colours.fill(Words{});
     }
 
-    // `pixel` is the group's first, counted from the job's.
+    /// `pixel` is the group's first, counted from the job's.
     void add_group(const TriangleSetup& triangle, u32 pixel, const std::array<Floats, 3>& edge_values,
                    Mask covered) {
         constexpr f32 smallest_inv_w = 1e-8f;
-        const FragmentState& state = job_.state;
+        const FragmentState& state = job.state;
         const GroupSample sample(triangle, edge_values);
         covered &= ~(abs(sample.inv_w) < smallest_inv_w);
         const Floats depth = sample.depth(state.depth_map);
         const Floats steps = state.depth ? depth_steps(*state.depth, depth) : Floats{};
 
         Mask shaded = covered;
-        if (skips_hidden_) {
-            shaded &= depth_test(*state.depth, steps, load_pixels(job_.depth, pixel));
+        if (skips_hidden) {
+            shaded &= depth_test(*state.depth, steps, load_pixels(job.depth, pixel));
             if (!state.depth->stencil && !any(shaded)) {
-                stats_.depth_failures += count(covered);
+                totals.depth_failures += count(covered);
                 return;
             }
         }
-        const LaneBits chosen = job_.needs.colour ? lane_bits(shaded) : 0;
-        depth_steps_[group_count_] = steps;
-        groups_[group_count_++] = {pixel, batch_.size, lane_bits(covered), chosen};
-        if (chosen != 0) BatchAppender(job_, sample, chosen, batch_).append(depth);
-        if (group_count_ == max_groups || batch_.size + lane_count > batch_capacity) flush();
+        const LaneBits chosen = job.needs.colour ? lane_bits(shaded) : 0;
+        group_depths[group_count] = steps;
+        groups[group_count++] = {pixel, batch.size, lane_bits(covered), chosen};
+        if (chosen != 0) BatchAppender(job, sample, chosen, batch).append(depth);
+        if (group_count == max_groups || batch.size + lane_count > batch_capacity) flush();
     }
 
     RasterStats finish() {
         flush();
-        return stats_;
+        return totals;
     }
 
 private:
@@ -69,42 +69,42 @@ private:
     };
 
     [[gnu::noinline]] void flush() {
-        if (batch_.size > 0) {
-            clear_spare_lanes(batch_);
-            shade_batch(job_, batch_);
+        if (batch.size > 0) {
+            clear_spare_lanes(batch);
+            shade_batch(job, batch);
         }
         merge_groups();
-        batch_.size = 0;
-        group_count_ = 0;
+        batch.size = 0;
+        group_count = 0;
     }
 
     [[gnu::flatten]] void merge_groups() {
-        RasterStats stats = stats_;
-        for (u32 k = 0; k < group_count_; ++k) {
-            const QueuedGroup& group = groups_[k];
+        RasterStats stats = totals;
+        for (u32 k = 0; k < group_count; ++k) {
+            const QueuedGroup& group = groups[k];
             const Words colours =
-                LanePacker(group.shaded).unpack(load<Words>(place_of(batch_.colours, group.first_fragment)));
+                LanePacker(group.shaded).unpack(load<Words>(place_of(batch.colours, group.first_fragment)));
             Mask alive = lane_mask(group.covered);
-            if (job_.state.depth)
-                alive = depth_stencil_stage(job_, group.pixel, depth_steps_[k], colours, alive, stats);
+            if (job.state.depth)
+                alive = depth_stencil_stage(job, group.pixel, group_depths[k], colours, alive, stats);
             else
-                alpha_test(job_.state, colours, alive, stats);
-            if (job_.colour.bytes != nullptr) {
-                writer_.write_colour(group.pixel, colours, alive);
+                alpha_test(job.state, colours, alive, stats);
+            if (job.colour.bytes != nullptr) {
+                writer.write_colour(group.pixel, colours, alive);
                 stats.pixels_written += count(alive);
             }
         }
-        stats_ = stats;
+        totals = stats;
     }
 
-    const RasterJob& job_;
-    const ColourWriter writer_;
-    const bool skips_hidden_;
-    RasterStats stats_;
-    u32 group_count_ = 0;
-    std::array<QueuedGroup, max_groups> groups_;
-    std::array<Floats, max_groups> depth_steps_;
-    FragmentBatch batch_;
+    const RasterJob& job;
+    const ColourWriter writer;
+    const bool skips_hidden;
+    RasterStats totals;
+    u32 group_count = 0;
+    std::array<QueuedGroup, max_groups> groups;
+    std::array<Floats, max_groups> group_depths;
+    FragmentBatch batch;
 };
 
 } // namespace

@@ -12,7 +12,7 @@ namespace {
 template <class Weight> struct Weights {
     std::array<Weight, 3> of;
 
-    // The order of this sum decides the last bit of every attribute.
+    /// The order of this sum decides the last bit of every attribute.
     Weight blend(f32 first, f32 second, f32 third) const {
         return of[0] * first + of[2] * third + of[1] * second;
     }
@@ -22,6 +22,14 @@ template <class Weight> struct Weights {
         return blend(attribute(*v[0]), attribute(*v[1]), attribute(*v[2]));
     }
 };
+
+/// How the weights change from one pixel to the next, along the axis that the edges' `slope` belongs to.
+inline Weights<f32> weight_steps(const TriangleSetup& triangle, i64 Edge::*slope, f32 sign) {
+    const auto step = [&](u32 k) {
+        return sign * subpixels * static_cast<f32>(triangle.edges[k].*slope) * triangle.inverse_area;
+    };
+    return {step(0), step(1), step(2)};
+}
 
 /// The pixels of one group inside one triangle.
 struct GroupSample {
@@ -38,7 +46,7 @@ struct GroupSample {
         return weights.blend(triangle, attribute) * w;
     }
 
-    // In 0..1, or NaN.
+    /// In 0..1, or NaN.
     Floats depth(const DepthMap& map) const {
         Floats mapped =
             weights.blend(triangle, [](const WindowVertex& v) { return v.depth; }) * map.scale + map.offset;
@@ -51,25 +59,23 @@ struct GroupSample {
 class BatchAppender {
 public:
     BatchAppender(const RasterJob& job, const GroupSample& sample, LaneBits chosen, FragmentBatch& batch)
-        : job_(job), sample_(sample), packer_(chosen), batch_(batch), first_(batch.size) {}
+        : job(job), sample(sample), packer(chosen), batch(batch), first_fragment(batch.size) {}
 
     void append(Floats depth) {
-        const FragmentState& state = job_.state;
-        if (job_.needs.primary) append_primary_colour();
-        if (job_.needs.texture[0] && state.textures[0].enabled)
+        const FragmentState& state = job.state;
+        if (job.needs.primary) append_primary_colour();
+        if (job.needs.texture[0] && state.textures[0].enabled)
             append_texture_unit(0, 0, state.unit0_projective);
-        if (job_.needs.texture[1] && state.textures[1].enabled) append_texture_unit(1, 1, false);
-        if (job_.needs.texture[2] && state.textures[2].enabled)
+        if (job.needs.texture[1] && state.textures[1].enabled) append_texture_unit(1, 1, false);
+        if (job.needs.texture[2] && state.textures[2].enabled)
             append_texture_unit(2, state.unit2_uses_coordinate1 ? 1 : 2, false);
-        if (job_.needs.texture[3] && state.procedural) {
-            put(batch_.coordinates[3].u,
-                sample_.interpolate(coordinate(state.procedural->coordinate_set, 0)));
-            put(batch_.coordinates[3].v,
-                sample_.interpolate(coordinate(state.procedural->coordinate_set, 1)));
+        if (job.needs.texture[3] && state.procedural) {
+            put(batch.coordinates[3].u, sample.interpolate(coordinate(state.procedural->coordinate_set, 0)));
+            put(batch.coordinates[3].v, sample.interpolate(coordinate(state.procedural->coordinate_set, 1)));
         }
-        if (job_.needs.lighting) append_lighting_vectors();
-        if (state.fog) put(batch_.depth, depth);
-        batch_.size = first_ + packer_.size();
+        if (job.needs.lighting) append_lighting_vectors();
+        if (state.fog) put(batch.depth, depth);
+        batch.size = first_fragment + packer.size();
     }
 
 private:
@@ -79,30 +85,29 @@ private:
     };
     static Coordinate coordinate(u32 set, u32 axis) { return {set, axis}; }
 
-    void put(Plane& plane, Floats values) { store(place_of(plane, first_), packer_.pack(values)); }
+    void put(Plane& plane, Floats values) { store(place_of(plane, first_fragment), packer.pack(values)); }
 
     void append_primary_colour() {
         for (u32 channel = 0; channel < 4; ++channel) {
-            const Floats value =
-                sample_.interpolate([&](const WindowVertex& v) { return v.colour[channel]; });
-            put(batch_.planes[source_plane(CombinerSource::primary, channel)], saturate(value));
+            const Floats value = sample.interpolate([&](const WindowVertex& v) { return v.colour[channel]; });
+            put(batch.planes[source_plane(CombinerSource::primary, channel)], saturate(value));
         }
     }
 
     void append_texture_unit(u32 unit, u32 set, bool projective) {
-        const TriangleSetup& triangle = sample_.triangle;
+        const TriangleSetup& triangle = sample.triangle;
         const auto divisor_of = [&](const WindowVertex& v) { return projective ? v.uv0_w : v.inv_w; };
-        Floats u = sample_.interpolate(coordinate(set, 0)), v = sample_.interpolate(coordinate(set, 1));
-        Floats divisor = sample_.inv_w;
+        Floats u = sample.interpolate(coordinate(set, 0)), v = sample.interpolate(coordinate(set, 1));
+        Floats divisor = sample.inv_w;
         if (projective) {
-            divisor = sample_.weights.blend(triangle, divisor_of);
-            u /= divisor * sample_.w;
-            v /= divisor * sample_.w;
+            divisor = sample.weights.blend(triangle, divisor_of);
+            u /= divisor * sample.w;
+            v /= divisor * sample.w;
         }
-        put(batch_.coordinates[unit].u, u);
-        put(batch_.coordinates[unit].v, v);
+        put(batch.coordinates[unit].u, u);
+        put(batch.coordinates[unit].v, v);
 
-        const TextureUnitState& texture = job_.state.textures[unit];
+        const TextureUnitState& texture = job.state.textures[unit];
         if (texture.levels == 1) return;
         // How far a step of one pixel moves in the texture, squared, from how it changes the weights.
         const auto texels_squared = [&](const Weights<f32>& step) {
@@ -113,28 +118,29 @@ private:
                          down = dv * static_cast<f32>(texture.height);
             return across * across + down * down;
         };
-        put(batch_.coordinates[unit].footprint,
-            max(texels_squared({triangle.weight_step_x}), max(texels_squared({triangle.weight_step_y}), 0)));
+        put(batch.coordinates[unit].footprint,
+            max(texels_squared(weight_steps(triangle, &Edge::dy, -1)),
+                max(texels_squared(weight_steps(triangle, &Edge::dx, 1)), 0)));
     }
 
     void append_lighting_vectors() {
-        const TriangleVertices& v = sample_.triangle.vertices;
-        const std::array<f32, 3>& sign = sample_.triangle.quaternion_sign;
+        const TriangleVertices& v = sample.triangle.vertices;
+        const std::array<f32, 3>& sign = sample.triangle.quaternion_sign;
         for (u32 k = 0; k < 4; ++k) {
-            const Floats sum = sample_.weights.blend(v[0]->quaternion[k], sign[1] * v[1]->quaternion[k],
-                                                     sign[2] * v[2]->quaternion[k]);
-            put(batch_.quaternion[k], sum * sample_.w);
+            const Floats sum = sample.weights.blend(v[0]->quaternion[k], sign[1] * v[1]->quaternion[k],
+                                                    sign[2] * v[2]->quaternion[k]);
+            put(batch.quaternion[k], sum * sample.w);
         }
         for (u32 k = 0; k < 3; ++k)
-            put(batch_.view[k],
-                sample_.interpolate([&](const WindowVertex& vertex) { return vertex.view[k]; }));
+            put(batch.view[k],
+                sample.interpolate([&](const WindowVertex& vertex) { return vertex.view[k]; }));
     }
 
-    const RasterJob& job_;
-    const GroupSample& sample_;
-    LanePacker packer_;
-    FragmentBatch& batch_;
-    u32 first_;
+    const RasterJob& job;
+    const GroupSample& sample;
+    LanePacker packer;
+    FragmentBatch& batch;
+    u32 first_fragment;
 };
 
 /// The lanes behind the last fragment are shaded too, and thrown away; they must not hold leftovers of the

@@ -110,54 +110,54 @@ class IncidentLight {
 public:
     IncidentLight(const LightingConfig& config, const LightingLuts& tables, const LightSource& light,
                   const LitSurface& surface)
-        : config_(config), tables_(tables), light_(light), surface_(surface) {
+        : config(config), tables(tables), light(light), surface(surface) {
         const Vectors to_light = splat(light.position) + surface.view;
-        if (!light.directional || light.distance_attenuation) distance_ = length(to_light);
-        direction_ = light.directional ? splat(light.unit_position) : to_light / distance_;
+        if (!light.directional || light.distance_attenuation) distance = length(to_light);
+        direction = light.directional ? splat(light.unit_position) : to_light / distance;
         if (config.needs_half_vector) {
-            const Vectors sum = direction_ + surface.unit_view;
-            half_squared_ = dot(sum, sum);
-            half_ = sum / sqrt(half_squared_);
+            const Vectors sum = direction + surface.unit_view;
+            half_squared = dot(sum, sum);
+            half = sum / sqrt(half_squared);
         }
     }
 
     void add_to(LightingSums& sums) const {
-        const Floats facing = fold(dot(surface_.normal, direction_));
+        const Floats facing = fold(dot(surface.normal, direction));
         const Floats attenuation = distance_attenuation();
         const Floats spot =
-            light_.spot ? lut_lookup(lighting_table::spot + light_.number, config_.spot) : splat(1);
+            light.spot ? lut_lookup(lighting_table::spot + light.number, config.spot) : splat(1);
         const auto dimmed = [&](const Vectors& colour, bool takes_shadow) {
             const Vectors reaching = colour * attenuation * spot;
-            return takes_shadow && light_.shadow ? reaching * surface_.shadow : reaching;
+            return takes_shadow && light.shadow ? reaching * surface.shadow : reaching;
         };
-        const Vectors diffuse = splat(light_.ambient) + splat(light_.diffuse) * facing;
-        sums.primary = sums.primary + dimmed(diffuse, config_.shadow_primary);
-        sums.secondary = sums.secondary + dimmed(specular(facing), config_.shadow_secondary);
+        const Vectors diffuse = splat(light.ambient) + splat(light.diffuse) * facing;
+        sums.primary = sums.primary + dimmed(diffuse, config.shadow_primary);
+        sums.secondary = sums.secondary + dimmed(specular(facing), config.shadow_secondary);
     }
 
     void set_fresnel_alphas(LightingSums& sums) const {
-        const Floats fresnel = lut_lookup(lighting_table::fresnel, config_.fresnel);
-        if (config_.fresnel_primary_alpha) sums.primary_alpha = fresnel;
-        if (config_.fresnel_secondary_alpha) sums.secondary_alpha = fresnel;
+        const Floats fresnel = lut_lookup(lighting_table::fresnel, config.fresnel);
+        if (config.fresnel_primary_alpha) sums.primary_alpha = fresnel;
+        if (config.fresnel_secondary_alpha) sums.secondary_alpha = fresnel;
     }
 
 private:
-    const LightingLuts::Table& table(u32 number) const { return tables_.tables[number]; }
+    const LightingLuts::Table& table(u32 number) const { return tables.tables[number]; }
 
-    // What faces away counts the same for a two-sided light, else not at all.
-    Floats fold(Floats cosine) const { return light_.two_sided ? abs(cosine) : max(cosine, 0); }
+    /// What faces away counts the same for a two-sided light, else not at all.
+    Floats fold(Floats cosine) const { return light.two_sided ? abs(cosine) : max(cosine, 0); }
 
     Floats lut_input(LutInput input) const {
-        const Vectors& normal = surface_.normal;
+        const Vectors& normal = surface.normal;
         switch (input) {
-        case LutInput::normal_half: return dot(normal, half_);
-        case LutInput::view_half: return dot(surface_.unit_view, half_);
-        case LutInput::normal_view: return dot(normal, surface_.unit_view);
-        case LutInput::light_normal: return dot(direction_, normal);
-        case LutInput::light_spot: return dot(direction_, splat(light_.spot_direction));
+        case LutInput::normal_half: return dot(normal, half);
+        case LutInput::view_half: return dot(surface.unit_view, half);
+        case LutInput::normal_view: return dot(normal, surface.unit_view);
+        case LutInput::light_normal: return dot(direction, normal);
+        case LutInput::light_spot: return dot(direction, splat(light.spot_direction));
         case LutInput::tangent_half:
-            if (config_.configuration == tangent_configuration)
-                return dot(half_ - normal * dot(normal, half_), surface_.tangent);
+            if (config.configuration == tangent_configuration)
+                return dot(half - normal * dot(normal, half), surface.tangent);
         }
         return Floats{};
     }
@@ -175,33 +175,33 @@ private:
     }
 
     Floats distance_attenuation() const {
-        if (!light_.distance_attenuation) return splat(1);
-        const Floats x = saturate(distance_ * light_.distance_scale + light_.distance_bias);
-        return read_lut(table(lighting_table::distance + light_.number), x);
+        if (!light.distance_attenuation) return splat(1);
+        const Floats x = saturate(distance * light.distance_scale + light.distance_bias);
+        return read_lut(table(lighting_table::distance + light.number), x);
     }
 
     Vectors specular(Floats facing) const {
-        const Floats red = lookup_or(lighting_table::reflect_red, config_.reflect_red, splat(1));
-        const Vectors reflected{red, lookup_or(lighting_table::reflect_green, config_.reflect_green, red),
-                                lookup_or(lighting_table::reflect_blue, config_.reflect_blue, red)};
-        Vectors first = splat(light_.specular0) * lookup_or(lighting_table::d0, config_.d0, splat(1));
+        const Floats red = lookup_or(lighting_table::reflect_red, config.reflect_red, splat(1));
+        const Vectors reflected{red, lookup_or(lighting_table::reflect_green, config.reflect_green, red),
+                                lookup_or(lighting_table::reflect_blue, config.reflect_blue, red)};
+        Vectors first = splat(light.specular0) * lookup_or(lighting_table::d0, config.d0, splat(1));
         Vectors second =
-            splat(light_.specular1) * reflected * lookup_or(lighting_table::d1, config_.d1, splat(1));
-        if (light_.geometric_factor0 || light_.geometric_factor1) {
-            const Floats geometric = half_squared_ == 0 ? Floats{} : min(facing / half_squared_, 1);
-            if (light_.geometric_factor0) first = first * geometric;
-            if (light_.geometric_factor1) second = second * geometric;
+            splat(light.specular1) * reflected * lookup_or(lighting_table::d1, config.d1, splat(1));
+        if (light.geometric_factor0 || light.geometric_factor1) {
+            const Floats geometric = half_squared == 0 ? Floats{} : min(facing / half_squared, 1);
+            if (light.geometric_factor0) first = first * geometric;
+            if (light.geometric_factor1) second = second * geometric;
         }
         const Vectors both = first + second;
-        return config_.clamp_highlights ? both * (facing == 0 ? Floats{} : splat(1)) : both;
+        return config.clamp_highlights ? both * (facing == 0 ? Floats{} : splat(1)) : both;
     }
 
-    const LightingConfig& config_;
-    const LightingLuts& tables_;
-    const LightSource& light_;
-    const LitSurface& surface_;
-    Vectors direction_{}, half_{};
-    Floats distance_{}, half_squared_{};
+    const LightingConfig& config;
+    const LightingLuts& tables;
+    const LightSource& light;
+    const LitSurface& surface;
+    Vectors direction{}, half{};
+    Floats distance{}, half_squared{};
 };
 
 inline LightingSums sum_lights(const LightingConfig& config, const LightingLuts& tables,

@@ -42,31 +42,31 @@ inline TexelLine texel_line(WrapMode mode, u32 full_size, Ints coordinate, Ints 
 
 class Sampler {
 public:
-    explicit Sampler(const TextureUnitState& unit) : unit_(unit), texels_(unit.texels->data()) {
+    explicit Sampler(const TextureUnitState& unit) : unit(unit), texels(unit.texels->data()) {
         for (u32 channel = 0; channel < 4; ++channel)
-            border_ |= static_cast<u32>(unit.border[channel] * 255.0f) << 8 * channel;
+            border_colour |= static_cast<u32>(unit.border[channel] * 255.0f) << 8 * channel;
         for (u32 level = 1; level < unit.levels; ++level)
-            first_texels_[level] =
-                first_texels_[level - 1] + (unit.width >> (level - 1)) * (unit.height >> (level - 1));
+            first_texels[level] =
+                first_texels[level - 1] + (unit.width >> (level - 1)) * (unit.height >> (level - 1));
     }
 
     Colours sample_only_level(Floats u, Floats v) const {
-        const MipLevel level{Ints{} + static_cast<i32>(unit_.width), Ints{} + static_cast<i32>(unit_.height),
+        const MipLevel level{Ints{} + static_cast<i32>(unit.width), Ints{} + static_cast<i32>(unit.height),
                              Ints{}};
-        return sample_level(level, u, v, is_linear(unit_.magnification));
+        return sample_level(level, u, v, is_linear(unit.magnification));
     }
 
     Colours sample_mipmapped(Floats u, Floats v, Floats footprint) const {
         const Floats detail =
-            clamp(0.5f * log2(footprint) + unit_.bias / 256.0f, unit_.smallest_level, unit_.largest_level);
-        const Mask linear = detail > 0 ? is_linear(unit_.minification) : is_linear(unit_.magnification);
-        if (unit_.mip_filter == TextureFilter::nearest)
+            clamp(0.5f * log2(footprint) + unit.bias / 256.0f, unit.smallest_level, unit.largest_level);
+        const Mask linear = detail > 0 ? is_linear(unit.minification) : is_linear(unit.magnification);
+        if (unit.mip_filter == TextureFilter::nearest)
             return sample_level(mip_level(ceil(detail + 0.5f) - 1.0f), u, v, linear);
 
         const Floats finer = floor(detail);
         const Colours fine = sample_level(mip_level(finer), u, v, linear);
         if (!any(detail != finer)) return fine;
-        const Colours coarse = sample_level(mip_level(min(finer + 1.0f, unit_.largest_level)), u, v, linear);
+        const Colours coarse = sample_level(mip_level(min(finer + 1.0f, unit.largest_level)), u, v, linear);
         return mix_colours(fine, coarse, detail - finer);
     }
 
@@ -78,7 +78,7 @@ private:
                 mix(from[3], to[3], amount)};
     }
 
-    // Our own, because the C library's differs from host to host. Exact for powers of two, else within 1e-6.
+    /// Our own, because the C library's differs from host to host. Exact for powers of two, else within 1e-6.
     static Floats log2(Floats x) {
         constexpr i32 sqrt_half = 0x3F3504F3, mantissa_bits = 23;
         const Ints bits = Ints(max(x, 0));
@@ -91,25 +91,25 @@ private:
 
     MipLevel mip_level(Floats number) const {
         const Ints level = truncate(number);
-        return {static_cast<i32>(unit_.width) >> level, static_cast<i32>(unit_.height) >> level,
-                Ints(gather(first_texels_.data(), level))};
+        return {static_cast<i32>(unit.width) >> level, static_cast<i32>(unit.height) >> level,
+                Ints(gather(first_texels.data(), level))};
     }
 
     TexelLine column(const MipLevel& level, Ints x) const {
-        return texel_line(unit_.wrap_s, unit_.width, x, level.width);
+        return texel_line(unit.wrap_s, unit.width, x, level.width);
     }
 
     TexelLine row(const MipLevel& level, Ints y) const {
-        const TexelLine line = texel_line(unit_.wrap_t, unit_.height, y, level.height);
+        const TexelLine line = texel_line(unit.wrap_t, unit.height, y, level.height);
         return {level.first_texel + line.offset * level.width, line.is_border};
     }
 
     Colours fetch_texel(const TexelLine& x, const TexelLine& y) const {
-        const Words texels = gather(texels_, x.offset + y.offset);
-        return unpack_colours(x.is_border | y.is_border ? Words{} + border_ : texels);
+        const Words stored = gather(texels, x.offset + y.offset);
+        return unpack_colours(x.is_border | y.is_border ? Words{} + border_colour : stored);
     }
 
-    // Lanes outside `linear` take the nearest texel: to them its three neighbours weigh nothing.
+    /// Lanes outside `linear` take the nearest texel: to them its three neighbours weigh nothing.
     [[gnu::always_inline]] Colours sample_level(const MipLevel& level, Floats u, Floats v,
                                                 Mask linear) const {
         const Floats half_texel = linear ? splat(0.5f) : Floats{};
@@ -126,10 +126,10 @@ private:
                            mix_colours(fetch_texel(column0, row1), fetch_texel(column1, row1), across), down);
     }
 
-    const TextureUnitState& unit_;
-    const u32* texels_;
-    u32 border_ = 0;
-    std::array<u32, 16> first_texels_{};
+    const TextureUnitState& unit;
+    const u32* texels;
+    u32 border_colour = 0;
+    std::array<u32, 16> first_texels{};
 };
 
 /// Fills the unit's planes from its coordinates. A coordinate that is not finite gives 0 where it is

@@ -140,6 +140,11 @@ inline Words pack_bytes(Words red, Words green, Words blue, Words alpha) {
     return red | green << 8 | blue << 16 | alpha << 24;
 }
 
+/// Lane by lane: the gather instructions are no faster, and on some processors much slower.
+inline Words gather(const u32* table, Ints index) {
+    return vector_of<Words>([&](u32 lane) { return load<u32>(table + Words(index)[lane]); });
+}
+
 inline Floats gather(const f32* table, Ints index) {
     return Floats(gather(reinterpret_cast<const u32*>(table), index));
 }

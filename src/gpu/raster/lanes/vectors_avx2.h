@@ -26,10 +26,6 @@ inline Floats narrow(HalfOfDoubles low, HalfOfDoubles high) {
     return _mm256_set_m128(_mm256_cvtpd_ps(high), _mm256_cvtpd_ps(low));
 }
 
-inline Words gather(const u32* table, Ints index) {
-    return Words(_mm256_i32gather_epi32(reinterpret_cast<const int*>(table), __m256i(index), sizeof(u32)));
-}
-
 /// For each choice of lanes, the lane that each lane is taken from.
 struct LaneOrders {
     u8 packed[lane_count], unpacked[lane_count];

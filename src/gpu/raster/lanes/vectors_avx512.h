@@ -30,10 +30,6 @@ inline Floats narrow(HalfOfDoubles low, HalfOfDoubles high) {
     return _mm512_insertf32x8(_mm512_castps256_ps512(first), second, 1);
 }
 
-inline Words gather(const u32* table, Ints index) {
-    return Words(_mm512_mask_i32gather_epi32(__m512i{}, all_lanes, __m512i(index), table, sizeof(u32)));
-}
-
 struct LanePacker {
     __mmask16 chosen;
 

@@ -35,10 +35,6 @@ inline Floats narrow(HalfOfDoubles low, HalfOfDoubles high) {
     return _mm_movelh_ps(_mm_cvtpd_ps(low), _mm_cvtpd_ps(high));
 }
 
-inline Words gather(const u32* table, Ints index) {
-    return vector_of<Words>([&](u32 lane) { return load<u32>(table + index[lane]); });
-}
-
 /// `pack` moves the chosen lanes into the first `size()` ones, and `unpack` back. This instruction set has no
 /// way to, so here every lane keeps its place.
 struct LanePacker {
