@@ -1,0 +1,5 @@
+#include "fragments.h"
+
+int main() {
+    bench_fragments();
+}

@@ -1,0 +1,195 @@
+// Random register settings and triangles: every width of vectors, on one core and on all, must leave the
+// bytes and the counts of the plain rasterizer.
+#include <doctest/doctest.h>
+
+#include <limits>
+
+#include "base/environment.h"
+#include "support/plain_raster/plain_raster.h"
+#include "support/raster_scene.h"
+
+namespace {
+
+constexpr u32 width = 72, height = 56, buffer_bytes = 4 * width * height;
+
+void randomise_tables(Gpu& gpu, SceneRandom& random) {
+    const auto fill = [&](std::span<LutEntry> table) {
+        for (LutEntry& entry : table) entry = {random.between(0, 1), random.between(-0.5f, 0.5f)};
+    };
+    for (auto& table : gpu.lighting_luts.tables) fill(table);
+    ProctexLuts& proctex = gpu.proctex_luts;
+    for (auto* table : {&proctex.noise, &proctex.rgb_map, &proctex.alpha_map, &gpu.fog_lut.entries})
+        fill(*table);
+    for (u32 k = 0; k < 4 * proctex.colors.size(); ++k) {
+        proctex.colors[k / 4][k % 4] = random.between(0, 255);
+        proctex.color_differences[k / 4][k % 4] = random.between(-64, 64);
+    }
+}
+
+void randomise(Registers& registers, SceneRandom& random, u32 first, u32 last) {
+    for (u32 id = first; id <= last; ++id) registers[id] = random.word();
+}
+
+void randomise_textures(Registers& registers, SceneRandom& random) {
+    registers[reg::texture_config] = random.word() | random.word();
+    for (u32 unit = 0; unit < 3; ++unit) {
+        const u32 first = reg::texture_unit[unit];
+        const auto side = [&] { return random.pick<u32>({8, 16, 32, 32, 64, 64, 48, 12, 3}); };
+        randomise(registers, random, first, first + 3);
+        registers[first + 1] = side() << 16;
+        registers[first + 1] |= side();
+        registers[first + 3] = (random.word() & 0x01070000) | ((random.below(1024) - 512) & 0x1FFF);
+        registers[first + 4] = (vram_base + RasterScene::texture_offset(0)) / 8 + random.below(64);
+        registers[reg::texture_format[unit]] = random.below(15);
+    }
+    randomise(registers, random, reg::proctex_config, reg::proctex_lut_offset);
+}
+
+/// Dim and near, or all sums would be cut at 1 and hide what went into them.
+void randomise_lighting(Registers& registers, SceneRandom& random) {
+    registers[reg::lighting_enable] = !random.one_in(4);
+    randomise(registers, random, reg::light, reg::light_permutation);
+    registers[reg::lighting_disable] = random.one_in(16);
+    registers[reg::light_count] = random.pick({0, 0, 1, 2, 7});
+    registers[reg::lighting_ambient] &= 0x01F07C1F;
+    if (random.one_in(3))
+        registers[reg::lighting_config0] = (random.word() & ~0xF0u) | tangent_configuration << 4;
+    for (u32 light = reg::light; light < reg::lighting_ambient; light += 16) {
+        for (u32 k = 0; k < 4; ++k) registers[light + k] &= 0x07F1FC7F;
+        for (u32 k = 4; k < 6; ++k) registers[light + k] = (random.word() & 0x87FF87FF) | 0x38003800;
+        for (u32 k = 10; k < 12; ++k) registers[light + k] = (random.word() & 0x81FFF) | 0x3C000;
+    }
+}
+
+void randomise_combiners(Registers& registers, SceneRandom& random) {
+    const u32 stages = 1 + random.below(6);
+    for (u32 k = 0; k < stages; ++k) {
+        const u32 first = reg::combiner_stage[random.below(6)];
+        randomise(registers, random, first, first + 4);
+        if (random.one_in(2)) registers[first] &= 0x07770777;
+        if (random.one_in(2)) registers[first + 4] = 0;
+    }
+    randomise(registers, random, reg::combiner_update, reg::fog_colour);
+    registers[reg::combiner_buffer_colour] = random.word();
+}
+
+void randomise_output(Registers& registers, SceneRandom& random) {
+    randomise(registers, random, reg::colour_operation, reg::depth_colour_mask);
+    if (random.one_in(2)) registers[reg::depth_colour_mask] |= 0xF00;
+    if (random.one_in(2)) registers[reg::alpha_test] = 0;
+    if (random.one_in(3)) registers[reg::blend_function] = 0x01010000, registers[reg::logic_op] = 3;
+    registers[reg::depth_buffer_write] = !random.one_in(4);
+    registers[reg::depth_buffer_format] = random.pick({0, 1, 2, 3, 3});
+    registers[reg::colour_buffer_format] = random.below(8) << 16;
+    registers[reg::depth_map_enable] = random.below(2);
+    registers[reg::viewport_origin] = random.one_in(3) ? 0x03FD03F9 : 0;
+    registers[reg::framebuffer_size] ^= random.below(2) << 24;
+    // A draw without any buffer is counted only while it is small.
+    if (bits(registers[reg::depth_colour_mask], 8, 4) == 0) registers[reg::depth_colour_mask] |= 1;
+}
+
+/// From specks to triangles whose corners lie billions of pixels away, some with attributes that are no
+/// numbers.
+std::vector<ShadedVertex> random_triangles(SceneRandom& random) {
+    std::vector<ShadedVertex> vertices = random.triangles(40, random.pick({0.03f, 0.1f, 0.3f}));
+    for (const f32 spread : {1.0f, random.pick({1.0f, 30.0f, 3e4f, 1e9f})}) {
+        const auto large = random.triangles(2, spread);
+        vertices.insert(vertices.begin() + 3 * random.below(40), large.begin(), large.end());
+    }
+    for (u32 k = random.pick({0, 0, 0, 30}); k > 0; --k) {
+        using Limits = std::numeric_limits<f32>;
+        ShadedVertex& vertex = vertices[random.below(vertices.size())];
+        auto components = std::bit_cast<std::array<f32, vertex_components>>(vertex);
+        const f32 wild = random.pick({Limits::quiet_NaN(), Limits::infinity(), -1e30f, 3e9f, 0.0f});
+        components[4 + random.below(vertex_components - 4)] = wild;
+        vertex = std::bit_cast<ShadedVertex>(components);
+    }
+    return vertices;
+}
+
+/// Both buffers, with a tile beyond each.
+struct Buffers {
+    std::vector<u8> bytes;
+
+    static constexpr u32 size = buffer_bytes + 256;
+    static constexpr u32 offsets[] = {RasterScene::colour_offset, RasterScene::depth_offset};
+
+    explicit Buffers(RasterScene& scene) {
+        for (const u32 offset : offsets)
+            bytes.insert(bytes.end(), &scene.vram()[offset], &scene.vram()[offset + size]);
+    }
+
+    void restore(RasterScene& scene) const {
+        for (u32 k = 0; k < 2; ++k) std::copy_n(&bytes[k * size], size, &scene.vram()[offsets[k]]);
+    }
+};
+
+/// MORVEK_RASTER_SCENES asks for a longer run.
+u32 scene_count() {
+    return std::stoul(base::environment_variable("MORVEK_RASTER_SCENES").value_or("400"));
+}
+
+} // namespace
+
+TEST_CASE("all widths and any number of cores draw the plain rasterizer's bytes") {
+    RasterScene scene(width, height);
+    SceneRandom shared(0);
+    randomise_tables(scene.gpu, shared);
+    shared.fill(scene.vram().subspan(RasterScene::texture_offset(0), 0x8000));
+    for (const u32 offset : Buffers::offsets) shared.fill(scene.vram().subspan(offset, Buffers::size));
+    const Buffers before(scene);
+
+    u64 pixels_written = 0;
+    for (u32 seed = 1; seed <= scene_count(); ++seed) {
+        SceneRandom random(seed);
+        scene.reset_registers();
+        for (const auto part :
+             {randomise_textures, randomise_lighting, randomise_combiners, randomise_output})
+            part(scene.registers, random);
+        const AssembledTriangles triangles = scene.assemble(random_triangles(random));
+
+        before.restore(scene);
+        const RasterStats expected_stats = draw_plainly(scene.gpu, scene.vram(), scene.area(), triangles);
+        const Buffers expected(scene);
+        pixels_written += expected_stats.pixels_written;
+        for (const RasterLanes lanes : {RasterLanes::four, RasterLanes::eight, RasterLanes::sixteen}) {
+            for (const bool all_cores : {false, true}) {
+                if (lanes > widest_raster_lanes()) continue;
+                INFO("seed ", seed, ", ", static_cast<int>(lanes), " lanes, all cores ", all_cores);
+                before.restore(scene);
+                REQUIRE(scene.draw(triangles, {lanes, all_cores}) == expected_stats);
+                REQUIRE(Buffers(scene).bytes == expected.bytes);
+            }
+        }
+    }
+    CHECK(pixels_written > 1000 * scene_count());
+}
+
+TEST_CASE("no register values and no vertices make a draw leave its memory") {
+    RasterScene scene(width, height);
+    for (u32 seed = 1; seed <= scene_count() / 4; ++seed) {
+        SceneRandom random(seed);
+        randomise(scene.registers, random, 0, register_count - 1);
+        // Sizes stay modest so that this is quick; the largest have a test of their own.
+        scene.registers[reg::viewport_half_width] = f32_to_f24(random.between(0.1f, 40));
+        scene.registers[reg::viewport_half_height] = f32_to_f24(random.between(0.1f, 40));
+        scene.registers[reg::viewport_origin] &= 0x000F000F;
+        scene.registers[reg::framebuffer_size] &= 0x0107F07F;
+        for (const u32 unit : reg::texture_unit) scene.registers[unit + 1] &= 0x007F007F;
+        for (const u32 id : {reg::colour_buffer_address, reg::depth_buffer_address, reg::texture0_address})
+            scene.registers[id] =
+                random.pick({random.below(0x100000), (vram_base + vram_size) / 8 - random.below(4096), ~0u});
+
+        std::vector<ShadedVertex> vertices = random.triangles(20, 1);
+        for (u32 k = 0; k < 60; ++k)
+            random.fill(
+                {reinterpret_cast<u8*>(vertices.data()) + 4 * random.below(60 * vertex_components), 4});
+        const AssembledTriangles triangles = scene.assemble(vertices);
+        const RasterStats narrow = scene.draw(triangles, {RasterLanes::four}), wide = scene.draw(triangles);
+        for (const RasterStats& stats : {narrow, wide})
+            CHECK(stats.pixels_written <=
+                  triangles.indices.size() / 3 * scene.area().width * scene.area().height);
+    }
+    const auto unused = scene.vram().first(vram_size - 8 * 4096);
+    CHECK(std::count(unused.begin(), unused.end(), 0) == unused.size());
+}

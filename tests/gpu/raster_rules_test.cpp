@@ -1,0 +1,174 @@
+// Values worked out by hand, for what the plain rasterizer and the real one could get wrong together.
+#include <doctest/doctest.h>
+
+#include "gpu/float_formats.h"
+#include "support/raster_scene.h"
+
+namespace {
+
+constexpr u32 white = 0xFFFFFFFF;
+
+struct SmallScene : RasterScene {
+    SmallScene() : RasterScene(16, 16) {}
+
+    RasterStats fill(const Vec4& colour = {1, 1, 1, 1}, f32 z = -0.5f) {
+        return draw(flat_quad(-1, -1, 1, 1, colour, z));
+    }
+
+    RasterStats draw_corners(std::initializer_list<std::array<f32, 2>> pixels) {
+        std::vector<ShadedVertex> vertices;
+        for (const auto& [x, y] : pixels)
+            vertices.push_back({.position = {x / 8 - 1, y / 8 - 1, -0.5f, 1}, .colour = {1, 1, 1, 1}});
+        return draw(vertices);
+    }
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(SmallScene,
+                  "both windings cover the same pixels, and a slanted edge leaves its centres out") {
+    CHECK(draw_corners({{0, 0}, {4, 0}, {0, 4}}).pixels_written == 6);
+    CHECK(draw_corners({{0, 0}, {0, 4}, {4, 0}}).pixels_written == 6);
+    for (u32 k = 0; k < 256; ++k) CHECK(pixel(k % 16, k / 16) == (k % 16 + k / 16 < 3 ? white : 0));
+}
+
+TEST_CASE("a mesh covers every pixel exactly once, however far its corners lie") {
+    for (const f32 reach : {1.5f, 1e3f, 1e6f, 1e12f, 1e30f}) {
+        RasterScene scene(64, 64);
+        scene.registers[reg::logic_op] = static_cast<u32>(LogicOp::invert);
+        // The hub lies on a pixel's centre, and so do its horizontal, vertical and diagonal spokes.
+        constexpr f32 hub = 1.0f / 64, rim[][2] = {{1, 0},   {1, 1},     {0, 1},  {-1, 1}, {-1, 0.3f},
+                                                   {-1, -1}, {0.7f, -1}, {1, -1}, {1, 0}};
+        std::vector<ShadedVertex> fan{{.position = {hub, hub, 0, 1}}};
+        for (const auto& [x, y] : rim) fan.push_back({.position = {hub + x * reach, hub + y * reach, 0, 1}});
+        scene.registers[reg::primitive_config] = 2 << 8;
+        INFO(reach);
+        CHECK(scene.draw(fan).pixels_written == 64 * 64);
+        CHECK(scene.pixels() == std::vector<u32>(64 * 64, white));
+    }
+}
+
+TEST_CASE("the bottom left pixel lies in the last row of the buffer, unless the picture is flipped") {
+    RasterScene scene(240, 400);
+    const auto corner = flat_quad(-1, -1, -1 + 2.0f / 240, -1 + 2.0f / 400);
+    scene.draw(corner);
+    CHECK(base::load<u32>(&scene.vram()[4 * 94122]) == white);
+    CHECK(base::load<u32>(&scene.vram()[0]) == 0);
+    scene.registers[reg::framebuffer_size] &= ~(1u << 24);
+    scene.draw(corner);
+    CHECK(base::load<u32>(&scene.vram()[0]) == white);
+}
+
+TEST_CASE_FIXTURE(SmallScene, "the colour buffer's register numbers the format with an alpha bit first") {
+    for (const auto& [code, stored] : {std::pair{2, 0xF801}, {3, 0xF800}, {7, 0xF00F}}) {
+        registers[reg::colour_buffer_format] = code << 16;
+        fill({1, 0, 0, 1});
+        CHECK(base::load<u16>(colour_bytes(3, 3)) == stored);
+    }
+}
+
+TEST_CASE_FIXTURE(SmallScene, "depth is cut to the buffer's steps, and a w-buffer multiplies it") {
+    registers[reg::depth_colour_mask] |= 1 << 12;
+    fill();
+    CHECK(depth_word(5, 5) == 8388607);
+
+    auto quad = flat_quad(-2, -2, 2, 2, {}, -0.25f);
+    for (ShadedVertex& vertex : quad) vertex.position[3] = 2;
+    registers[reg::depth_map_enable] = 0;
+    registers[reg::depth_buffer_format] = 0;
+    draw(quad);
+    CHECK(base::load<u16>(&vram()[depth_offset]) == 16383);
+}
+
+TEST_CASE_FIXTURE(SmallScene, "a slanted surface drawn a second time has the same depth") {
+    const auto triangles =
+        std::vector<ShadedVertex>{{{-1, -1, -0.1f, 1}}, {{2, -2, -1.7f, 2}}, {{0, 3, -1, 3}}};
+    for (const u32 format : {0, 2, 3}) {
+        registers[reg::depth_buffer_format] = format;
+        registers[reg::depth_colour_mask] = 0x1F00;
+        const RasterStats first = draw(triangles);
+        REQUIRE(first.pixels_written > 20);
+        registers[reg::depth_colour_mask] = 0xF01 | static_cast<u32>(CompareFunction::equal) << 4;
+        CHECK(draw(triangles) == first);
+    }
+}
+
+TEST_CASE_FIXTURE(SmallScene, "alpha, fog and blending truncate") {
+    registers[reg::alpha_test] = 128 << 8 | static_cast<u32>(CompareFunction::greater) << 4 | 1;
+    CHECK(fill({1, 1, 1, 128.9f / 255}).alpha_failures == 256);
+    CHECK(fill({0, 0, 0, 129.1f / 255}).pixels_written == 256);
+    registers[reg::alpha_test] = 0;
+
+    registers[reg::colour_operation] = 1 << 8;
+    registers[reg::blend_function] = 0x76760000;
+    fill({1, 0, 0, 128.5f / 255});
+    CHECK(pixel(0, 0) == pack_color(128, 0, 0, 128));
+    registers[reg::colour_operation] = 0;
+
+    registers[reg::combiner_update] = 1 << 16 | 5;
+    registers[reg::fog_colour] = pack_color(100, 101, 0, 0);
+    gpu.fog_lut.entries[96] = {0.5f, 0.25f};
+    fill({200.5f / 255, 0, 1, 1}, -0.25f);
+    CHECK(pixel(0, 0) == pack_color(150, 50, 127, 255));
+}
+
+TEST_CASE_FIXTURE(SmallScene, "every byte survives a texture, a combiner and a blend that change nothing") {
+    std::vector<u32> texels;
+    for (u32 k = 0; k < 256; ++k) texels.push_back(k * 0x01010101);
+    set_texture(0, 16, 16, texels);
+    set_stage(0, CombinerOperation::modulate, 0x03);
+    registers[reg::colour_operation] = 1 << 8;
+    registers[reg::blend_function] = 0x0101'0101;
+    fill();
+    CHECK(pixels() == texels);
+}
+
+TEST_CASE_FIXTURE(SmallScene, "the combiner buffer lags a stage behind its updates") {
+    constexpr u32 initial = 0x40302010, constant = 0x80706050;
+    for (const auto& [reader, expected] :
+         {std::pair{0, 0u}, {1, initial}, {2, 0x40706050u}, {5, 0x40706050u}}) {
+        reset_registers();
+        registers[reg::combiner_buffer_colour] = initial;
+        registers[reg::combiner_update] = 1 << 8;
+        registers[reg::combiner_stage[0] + 3] = constant;
+        set_stage(0, CombinerOperation::replace, 0xE);
+        set_stage(reader, CombinerOperation::replace, 0xD);
+        fill();
+        CHECK(pixel(0, 0) == expected);
+    }
+}
+
+TEST_CASE("the short floats of lighting have no denormals, those of noise no infinity") {
+    CHECK(lighting_f16_to_f32(0xC100) == -2.5f);
+    CHECK(lighting_f16_to_f32(0x0200) == 0x1.8p-15f);
+    CHECK(std::isinf(lighting_f16_to_f32(0x7C00)));
+    CHECK(std::isnan(lighting_f20_to_f32(0x7F001)));
+    CHECK(lighting_f20_to_f32(0xFFF3F800) == 1.5f);
+    CHECK(lighting_f20_to_f32(0x80000) == 0);
+    CHECK(proctex_f16_to_f32(0x8200) == -0x1p-15f);
+    CHECK(proctex_f16_to_f32(0x7C00) == 65536);
+}
+
+TEST_CASE_FIXTURE(SmallScene, "the hardware renderer's summary of the lighting") {
+    set_light(1);
+    registers[reg::light_count] = 1;
+    registers[reg::light_permutation] = 0x05;
+    registers[reg::lighting_config0] = 1 << 28 | 2 << 22 | 3 << 24 | 1 << 17 | 4 << 4 | 1;
+    registers[reg::lighting_config1] = ~(1u << 21 | 1 << (8 + 5) | 1 << 24);
+    registers[reg::lighting_lut_input] = 2 << 20 | 4 << 8;
+    registers[reg::lighting_lut_scale] = 7 << 20;
+    const LightingConfig config = *lighting_config(gpu.raster.lighting_cache, registers);
+    CHECK(lighting_key(config) == (1 << 5 | 1 << (8 + 5) | 1 << 16));
+
+    std::vector<u32> words;
+    write_lighting_key(config, words);
+    REQUIRE(words.size() == 328);
+    const auto group = [&](u32 k) { return std::vector<u32>(&words[4 * k], &words[4 * k + 4]); };
+    CHECK(group(0) == std::vector<u32>{4, 2, 0x121, 0x431});
+    CHECK(group(1) == std::vector<u32>{0, 0, 0, 2});
+    CHECK(group(6) == std::vector<u32>{1, 2, 1, 0x3F000000});
+    CHECK(group(18) == std::vector<u32>{1 << 5, 5, 0, 0});
+    CHECK(group(23) == std::vector<u32>{0x3F800000, 0x3F800000, 0x40000000, 0});
+    CHECK(group(27) == std::vector<u32>{1 << 4 | 1, 0, 0, 0});
+    CHECK(std::count(&words[4 * 28], words.data() + words.size(), 0) == 6 * 36);
+}
