@@ -16,16 +16,16 @@ u32 branch_target(const Cpu& cpu, u32 opcode) {
     return cpu.r[reg_pc] + signed_field(opcode, 0, 24) * 4;
 }
 
-void b(Cpu& cpu, u32 opcode) {
+void branch(Cpu& cpu, u32 opcode) {
     branch_arm(cpu, branch_target(cpu, opcode));
 }
 void bx(Cpu& cpu, u32 opcode) {
     branch_exchange(cpu, cpu.r[register_at(opcode, 0)]);
 }
 
-void bl(Cpu& cpu, u32 opcode) {
+void branch_with_link(Cpu& cpu, u32 opcode) {
     cpu.r[reg_lr] = return_address(cpu);
-    b(cpu, opcode);
+    branch(cpu, opcode);
 }
 
 /// The link register is written last: it may be the register that holds the target.
@@ -160,7 +160,7 @@ template <u32 op> constexpr InstructionHandler decode() {
     } else if constexpr (group == 0b100) {
         return bit(op, 20) ? handler<arm_load_multiple> : handler<arm_store_multiple>;
     } else if constexpr (group == 0b101) {
-        return bit(op, 24) ? handler<bl> : handler<b>;
+        return bit(op, 24) ? handler<branch_with_link> : handler<branch>;
     } else {
         return group == 0b111 && bit(op, 24) ? handler<svc> : decode_coprocessor(op);
     }

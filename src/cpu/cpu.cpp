@@ -5,8 +5,6 @@
 
 #include <fmt/format.h>
 
-#include "cpu/instruction.h"
-
 namespace {
 
 struct ModeInfo {

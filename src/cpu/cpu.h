@@ -16,6 +16,8 @@ struct Memory;
 inline constexpr u32 reg_sp = 13;
 inline constexpr u32 reg_lr = 14;
 inline constexpr u32 reg_pc = 15;
+/// Fiq mode has its own registers from this one up.
+inline constexpr u32 first_fiq_register = 8;
 
 /// The values are those of the status word's low five bits.
 enum class Mode : u8 {
@@ -133,6 +135,13 @@ void interpret_thumb(StepEvent& event, Cpu& cpu, Memory& memory, u16 opcode);
 Mode mode_from_number(u32 number);
 /// Changes `cpsr.mode` and swaps the banked registers.
 void switch_mode(Cpu& cpu, Mode mode);
+/// The return from an exception: the CPSR, mode included, becomes the current SPSR.
+void restore_cpsr(Cpu& cpu);
+
+/// During a step, the address of its instruction.
+inline u32 instruction_address(const Cpu& cpu) {
+    return cpu.r[reg_pc] - (cpu.cpsr.thumb ? 4 : 8);
+}
 
 /// The status word as MRS reads it.
 u32 pack_psr(const Psr& psr);

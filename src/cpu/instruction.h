@@ -7,9 +7,6 @@
 #include "cpu/cpu.h"
 #include "memory/memory.h"
 
-/// Fiq mode has its own registers from this one up.
-inline constexpr u32 first_fiq_register = 8;
-
 /// The four-bit register number whose lowest bit is `low`.
 constexpr u32 register_at(u32 opcode, u32 low) {
     return bits(opcode, low, 4);
@@ -22,10 +19,6 @@ constexpr u32 signed_field(u32 value, u32 low, u32 count) {
 
 constexpr i32 signed_half(u32 value, bool top) {
     return static_cast<i16>(top ? value >> 16 : value);
-}
-
-inline u32 instruction_address(const Cpu& cpu) {
-    return cpu.r[reg_pc] - (cpu.cpsr.thumb ? 4 : 8);
 }
 
 inline void branch_arm(Cpu& cpu, u32 target) {
@@ -91,21 +84,18 @@ template <class T> inline void store(Memory& memory, u32 address, u32 value) {
     bus_write(memory, address, static_cast<std::make_unsigned_t<T>>(value));
 }
 
-/// The return from an exception: the CPSR, mode included, becomes the current SPSR.
-void restore_cpsr(Cpu& cpu);
-
 inline void undefined_instruction(Cpu& cpu, u32 opcode, StepEvent& event) {
     event = {StepKind::Undefined, instruction_address(cpu), opcode};
 }
 
 /// Gives a function that takes only some of a handler's arguments the shape of an `InstructionHandler`.
-template <auto execute> void handler(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
-    using Function = decltype(execute);
+template <auto instruction> void handler(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+    using Function = decltype(instruction);
     if constexpr (std::is_invocable_v<Function, Cpu&, u32>) {
-        execute(cpu, opcode);
+        instruction(cpu, opcode);
     } else if constexpr (std::is_invocable_v<Function, Cpu&, u32, Memory&>) {
-        execute(cpu, opcode, memory);
+        instruction(cpu, opcode, memory);
     } else {
-        execute(cpu, opcode, event);
+        instruction(cpu, opcode, event);
     }
 }

@@ -68,7 +68,7 @@ inline bool run_fast(Cpu& cpu, Memory& memory, u64& steps_left, StepEvent& event
 
 } // namespace burst_detail
 
-/// Does what up to `max_steps` calls of `step_instruction` do, several times as fast. It ends early after an
+/// Does what up to `max_steps` calls of `step_instruction` do, only faster. It ends early after an
 /// event, and before an instruction whose page is unmapped or for which `before_step` gives false.
 ///
 /// `before_step(u32 key) -> bool` is called once before each instruction, with its address and the Thumb

@@ -12,10 +12,3 @@ constexpr u32 to_physical_address(u32 address, u32 linear_heap_base) {
     if (address - linear_heap_base < heap_size) return address - linear_heap_base + fcram_base;
     return address;
 }
-
-/// Any address below FCRAM and outside VRAM stays as it is.
-constexpr u32 to_virtual_address(u32 address, u32 linear_heap_base) {
-    if (address >= fcram_base) return address - fcram_base + linear_heap_base;
-    if (address - vram_base < vram_size) return address - vram_base + vram_virtual_base;
-    return address;
-}

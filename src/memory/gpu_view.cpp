@@ -3,20 +3,6 @@
 
 #include "memory/memory.h"
 
-namespace {
-
-u32 virtual_address_of(u32 linear_heap_base, u32 address) {
-    if (address >= fcram_base) {
-        return linear_heap_base + (address - fcram_base);
-    }
-    if (address - vram_base < vram_size) {
-        return vram_virtual_base + (address - vram_base);
-    }
-    return address;
-}
-
-} // namespace
-
 u8* host_slice_for_gpu(Memory& memory, u32 linear_heap_base, u32 address, u64 length) {
     if (address - vram_virtual_base < vram_size) {
         return memory.physical.host_pointer(vram_base + (address - vram_virtual_base), length);
@@ -33,7 +19,7 @@ void read_physical_for_gpu(Memory& memory, u32 linear_heap_base, u32 address, u3
                            std::vector<u32>& words) {
     words.resize(length / sizeof(u32));
     const std::span bytes(reinterpret_cast<u8*>(words.data()), words.size() * sizeof(u32));
-    const u32 start = virtual_address_of(linear_heap_base, address);
+    const u32 start = to_virtual_address(address, linear_heap_base);
     if (const u8* source = host_slice_for_gpu(memory, linear_heap_base, start, bytes.size())) {
         std::copy_n(source, bytes.size(), bytes.data());
     } else {

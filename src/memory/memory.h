@@ -176,6 +176,13 @@ void note_unmapped_access(Memory& memory, u32 address);
 /// Writes wholly inside one physical memory, or logs and gives false. Drops GPU-watched pages either way.
 bool write_physical(Memory& memory, u32 physical_address, std::span<const u8> source);
 
+/// Where the title sees a physical address. Any address below FCRAM and outside VRAM stays as it is.
+constexpr u32 to_virtual_address(u32 address, u32 linear_heap_base) {
+    if (address >= fcram_base) return address - fcram_base + linear_heap_base;
+    if (address - vram_base < vram_size) return address - vram_base + vram_virtual_base;
+    return address;
+}
+
 /// The host bytes behind an address of the VRAM window or the linear heap, or null unless all `length` of
 /// them lie in one physical memory.
 u8* host_slice_for_gpu(Memory& memory, u32 linear_heap_base, u32 address, u64 length);
