@@ -68,9 +68,18 @@ std::string describe(const Cpu& cpu) {
 
 class LockStep {
 public:
-    /// Gives what differs, or nothing.
+    /// A branch to itself follows the instruction, so that unicorn translates no further.
+    void prepare(const Cpu& cpu, u32 opcode) {
+        const u32 pc = cpu.r[reg_pc];
+        bus_write32(our_memory, pc, cpu.cpsr.thumb ? 0xE7FE0000 | opcode : opcode);
+        bus_write32(our_memory, pc + 4, 0xEAFFFFFE);
+        std::memcpy(bytes_of(their_memory), bytes_of(our_memory), random_memory_size);
+        start_write_recording(our_memory);
+        start_write_recording(their_memory);
+    }
+
+    /// Executes the prepared instruction on both sides and gives what differs, or nothing.
     std::optional<std::string> compare(const Cpu& before, u32 opcode) {
-        prepare(before, opcode);
         Cpu ours = before;
         Cpu theirs = before;
         const StepEvent event = step_instruction(ours, our_memory);
@@ -91,16 +100,6 @@ public:
 
 private:
     static u8* bytes_of(Memory& memory) { return memory.physical.fcram.data(); }
-
-    /// A branch to itself follows the instruction, so that unicorn translates no further.
-    void prepare(const Cpu& cpu, u32 opcode) {
-        const u32 pc = cpu.r[reg_pc];
-        bus_write32(our_memory, pc, cpu.cpsr.thumb ? 0xE7FE0000 | opcode : opcode);
-        bus_write32(our_memory, pc + 4, 0xEAFFFFFE);
-        std::memcpy(bytes_of(their_memory), bytes_of(our_memory), random_memory_size);
-        start_write_recording(our_memory);
-        start_write_recording(their_memory);
-    }
 
     Memory their_memory = random_memory(memory_seed);
     UnicornCpu unicorn{their_memory, code_page};
@@ -128,6 +127,7 @@ std::vector<u32> compare_rows(std::span<const InstructionRow> rows, bool thumb, 
             Cpu cpu = random_cpu(random, thumb);
             const u32 opcode = random_opcode(random, row);
             cpu.r[reg_pc] = random_place(random, thumb, opcode);
+            lock_step.prepare(cpu, opcode);
             if (known_difference(cpu, opcode, lock_step.our_memory)) continue;
             if (const auto difference = lock_step.compare(cpu, opcode)) {
                 FAIL_CHECK(fmt::format("{}: 0x{:08X} differs in {}\nbefore: {}", row.name, opcode,
