@@ -19,6 +19,12 @@ StepOutcome outcome_of(const System& system) {
 void run_periodic_services(System& system) {
     system.clocks.next_service_time = system.cpu.cycles + service_period;
     drop_idle_snapshot(system);
+    if (system.dsp.running) {
+        dsp_frame_tick(system.dsp, system.memory);
+        raise_dsp_interrupt(system);
+    }
+    ir_rst_periodic(system);
+    ir_user_periodic(system);
 }
 
 /// A thread that has returned from its entry function ends, and so does one that has branched into nothing.
@@ -95,6 +101,7 @@ void run_current_thread(System& system, std::optional<u64> limit) {
 StepOutcome run_frame(System& system) {
     RunClocks& clocks = system.clocks;
     drop_idle_snapshot(system);
+    hid_update_frame(system);
     while (system.cpu.cycles < clocks.next_frame_end) {
         const StepOutcome outcome = run_slice(system, clocks.next_frame_end);
         if (outcome != StepOutcome::running) return outcome;

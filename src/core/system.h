@@ -1,6 +1,6 @@
-// The whole emulated console as one value. The front end owns one for each running title and drives it through
-// `run_frame` (core/run_loop.h), always on the main thread. Every member is declared in a header of its own;
-// only .cpp files include this one, after their other headers.
+// The whole emulated console as one value. The front end owns one for each running title and drives it
+// through `run_frame` (core/run_loop.h), always on the main thread. Every member is declared in a header of
+// its own; only .cpp files include this one, after their other headers.
 #pragma once
 
 #include "core/boot_config.h"
@@ -14,7 +14,7 @@
 #include "core/recompiled/registry.h"
 #include "core/run_loop.h"
 #include "core/screens.h"
-#include "core/services/apt.h"
+#include "core/services/apt/apt.h"
 #include "core/services/boss.h"
 #include "core/services/cam.h"
 #include "core/services/cecd.h"

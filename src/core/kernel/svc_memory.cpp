@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/kernel/calls.h"
+#include "core/services/shared_font/shared_font.h"
 #include "core/system.h"
 
 namespace {
@@ -108,6 +109,12 @@ std::optional<u32> find_unmapped_range(const Memory& memory, u32 size) {
 /// Some services work in the title's view of their block, which they know by its name.
 void announce_mapping(System& system, const SharedMemory& block) {
     if (block.name == "GSP") system.gsp.shared_memory_address = *block.mapped_at;
+    if (block.name == "HID") {
+        system.hid.shared_memory_address = *block.mapped_at;
+        system.hid.shared_memory_physical = block.physical_address;
+    }
+    if (block.name == "SharedFont")
+        relocate_shared_font(system.memory, *block.mapped_at, block.physical_address, block.size);
 }
 
 } // namespace

@@ -1,4 +1,17 @@
-// The background download service.
+// The background download service, "boss:U" and "boss:P". It keeps the list of the title's tasks and runs
+// none.
 #pragma once
 
-struct BossState {};
+#include <optional>
+#include <vector>
+
+#include "core/services/ipc.h"
+
+struct BossState {
+    u8 optout_flag = 0;
+    std::optional<ObjectId> task_finish_event;
+    /// In order of registration, each once.
+    std::vector<u64> task_ids;
+};
+
+bool boss_handle(System& system, CommandBuffer request, u32 header);

@@ -1,4 +1,17 @@
-// The passing-by message service.
+// The service for messages between consoles that pass each other, "cecd:u" and "cecd:s". Nobody ever passes.
 #pragma once
 
-struct CecdState {};
+#include <array>
+#include <optional>
+
+#include "core/services/ipc.h"
+
+enum class CecdActivity : u32 { started, stopped };
+
+struct CecdState {
+    CecdActivity state = CecdActivity::started;
+    /// There is news; the state changed.
+    std::optional<std::array<ObjectId, 2>> events;
+};
+
+bool cecd_handle(System& system, CommandBuffer request, u32 header);

@@ -136,7 +136,6 @@ void dispatch_ipc(System& system, IpcTarget target) {
     logger.trace("IPC {} cmd 0x{:04X} ({} normal, {} translate)", target.name, request.command,
                  normal_word_count(header), translate_word_count(header));
 
-    Handler* const handler = find_handler(target.name);
-    if (handler && handler(system, request, header)) return;
+    if (find_handler(target.name)(system, request, header)) return;
     if (!refuse_without_network(system.ipc, request)) unknown_command(system, request, header);
 }

@@ -1,4 +1,17 @@
-// The tag reader's service.
+// The tag reader, "nfc:u" and "nfc:m". It scans when asked to, and no tag ever comes in range.
 #pragma once
 
-struct NfcState {};
+#include <array>
+#include <optional>
+
+#include "core/services/ipc.h"
+
+enum class NfcTagState : u32 { not_initialized, idle, scanning };
+
+struct NfcState {
+    NfcTagState state = NfcTagState::not_initialized;
+    /// A tag came in range; it left.
+    std::optional<std::array<ObjectId, 2>> events;
+};
+
+bool nfc_handle(System& system, CommandBuffer request, u32 header);

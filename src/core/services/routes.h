@@ -5,5 +5,5 @@
 
 #include "core/services/ipc.h"
 
-/// Names match byte for byte. Null when no handler takes the name.
+/// Names match byte for byte. A name without a handler of its own goes to `misc_handle`.
 Handler* find_handler(std::string_view service);

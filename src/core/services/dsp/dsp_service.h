@@ -1,7 +1,43 @@
-// The sound processor's service.
+// The sound processor as the title commands it, "dsp::DSP". No firmware runs: the service answers in its
+// place, and while it is started the run loop has it make one audio frame every service period.
 #pragma once
 
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "core/services/dsp/dsp_mixer.h"
+#include "core/services/dsp/dsp_voice.h"
+#include "core/services/ipc.h"
+
+/// 160 samples every service period.
+inline constexpr f64 dsp_sample_rate = 32728.498046875;
+
+/// What waits to be heard, the oldest first. The front end takes all of it after each video frame; when
+/// nobody does, only the last second is kept.
+using HostSampleBuffer = std::vector<StereoSample>;
+
 struct DspState {
-    /// The title has started it: from then on no round of the periodic services may be skipped.
+    bool component_loaded = false;
     bool running = false;
+    std::optional<ObjectId> semaphore_event;
+    /// Each holds a reference, and every interrupt signals them all.
+    std::vector<ObjectId> interrupt_events;
+    u32 semaphore_mask = 0;
+    /// The mask as it was at the last interrupt.
+    u32 semaphore_value = 0;
+    /// What the title has not read yet.
+    std::array<std::vector<u8>, 8> pipes;
+    std::vector<DspVoice> voices = std::vector<DspVoice>(dsp_voice_count);
+    DspMixer mixer;
+
+    HostSampleBuffer host_samples;
 };
+
+bool dsp_service(System& system, CommandBuffer request, u32 header);
+
+/// One audio frame; nothing while the processor is stopped.
+void dsp_frame_tick(DspState& dsp, Memory& memory);
+
+/// After each audio frame, and after each message to the processor.
+void raise_dsp_interrupt(System& system);

@@ -1,4 +1,0 @@
-// The applet service.
-#pragma once
-
-struct AptState {};

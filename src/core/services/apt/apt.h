@@ -1,0 +1,64 @@
+// The applet manager as one running title sees it: "APT:U", "APT:A" and "APT:S". No applet really runs. Each
+// answers at once, but for the software keyboard, whose request waits here until the front end brings the
+// text.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "core/services/apt/keyboard.h"
+#include "core/services/ipc.h"
+
+namespace applet_id {
+inline constexpr u32 home_menu = 0x101;
+inline constexpr u32 system_mii_selector = 0x202;
+inline constexpr u32 application = 0x300;
+inline constexpr u32 any_library_applet = 0x400;
+inline constexpr u32 keyboard = 0x401;
+inline constexpr u32 mii_selector = 0x402;
+} // namespace applet_id
+
+enum class AppletSignal : u32 { wake_up = 1, request = 2, response = 3, wake_up_by_exit = 10 };
+
+/// A message from one applet to another.
+struct AppletParameter {
+    u32 sender = 0;
+    u32 destination = 0;
+    AppletSignal signal = AppletSignal::wake_up;
+    std::vector<u8> data;
+    /// The receiver gets a handle of its own to it.
+    std::optional<ObjectId> object;
+};
+
+struct MappedFont {
+    u32 address = 0;
+    Handle handle = 0;
+};
+
+/// Where a title leaves its screens for an applet to show behind itself.
+struct CaptureMemory {
+    ObjectId id = 0;
+    u32 size = 0;
+};
+
+struct AptState {
+    std::optional<Handle> lock;
+    std::optional<Handle> notification_event;
+    std::optional<Handle> parameter_event;
+    /// At most one waits for the title.
+    std::optional<AppletParameter> parameter;
+    u32 cpu_time_limit = 0;
+    bool initialized = false;
+    std::optional<MappedFont> shared_font;
+    /// Prepared and not yet started.
+    std::optional<u32> library_applet;
+    std::optional<CaptureMemory> capture_memory;
+    /// What the title last said about its screen capture.
+    std::vector<u8> sys_menu_arg;
+    std::optional<KeyboardSession> keyboard;
+};
+
+bool apt_handle(System& system, CommandBuffer request, u32 header);
+
+/// Replaces the parameter that waits, and wakes the title.
+void set_parameter(System& system, AppletParameter parameter);

@@ -1,0 +1,53 @@
+#include "core/services/apt/font_block.h"
+
+#include "base/bytes.h"
+#include "base/files.h"
+#include "base/log/log.h"
+#include "core/services/page_pool.h"
+#include "core/services/shared_font/shared_font.h"
+
+#include "core/system.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek_core::services::apt"};
+
+/// The block's first word.
+constexpr u32 status_loaded = 2;
+
+std::optional<std::vector<u8>> read_dump(const std::optional<std::filesystem::path>& data_dir) {
+    std::vector<std::filesystem::path> folders = {"."};
+    if (data_dir) folders.push_back(*data_dir);
+    for (const auto& folder : folders)
+        for (const char* name : {"sysdata/shared_font.bin", "shared_font.bin"})
+            if (auto bytes = base::read_file(folder / name)) return std::move(*bytes);
+    return std::nullopt;
+}
+
+} // namespace
+
+std::optional<MappedFont> map_shared_font(System& system) {
+    const auto dump = read_dump(system.config.data_dir);
+    if (dump && !holds_shared_font(*dump)) {
+        logger.warn("the shared font dump does not contain a CFNT structure, ignoring it");
+        return std::nullopt;
+    }
+    if (!dump) logger.info("no shared font file found; using the generated stand-in");
+
+    // The stand-in's pointers depend on its address, which is only known once its size is.
+    auto image = dump ? *dump : shared_font_image(0);
+    const auto physical = take_pages(system.memory, FcramRegion::base, image.size(), PageSearch::upwards);
+    if (!physical) return std::nullopt;
+    const u32 address = system.kernel.linear_base + (*physical - fcram_base);
+    const auto size = static_cast<u32>(align_up(image.size(), page_size));
+    if (!dump) image = shared_font_image(address);
+    base::store(image.data(), status_loaded);
+
+    const SharedMemory block{
+        .name = "SharedFont", .address = address, .size = size, .physical_address = *physical};
+    const Handle handle = system.kernel.create_object(block, block.name).handle;
+    system.memory.map_physical(address, *physical, size, permission::read, MemoryState::Shared);
+    write_physical(system.memory, *physical, image);
+    logger.info("mapped the shared font at 0x{:08X} ({} KiB)", address, image.size() / 1024);
+    return MappedFont{address, handle};
+}

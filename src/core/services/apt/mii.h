@@ -1,0 +1,9 @@
+// The Mii selector, which always picks the console's one Mii.
+#pragma once
+
+#include <vector>
+
+#include "base/types.h"
+
+/// The 132 bytes that the applet hands back.
+std::vector<u8> mii_selector_result();

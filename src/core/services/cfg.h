@@ -1,0 +1,6 @@
+// The console's settings, "cfg:u", "cfg:s" and "cfg:i". Every answer comes from the boot configuration.
+#pragma once
+
+#include "core/services/ipc.h"
+
+bool cfg_handle(System& system, CommandBuffer request, u32 header);

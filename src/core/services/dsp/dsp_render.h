@@ -1,0 +1,9 @@
+// From sample buffers to the three buses: each audio frame, every voice is resampled, filtered and mixed.
+#pragma once
+
+#include <span>
+
+#include "core/services/dsp/dsp_voice.h"
+
+/// One frame of all voices: their settings are read from `region`, their statuses written to the other one.
+DspMixes process_dsp_voices(std::span<DspVoice> voices, Memory& memory, DspRegion region);

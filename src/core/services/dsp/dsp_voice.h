@@ -1,0 +1,107 @@
+// One of the sound processor's 24 voices: the settings that the title last gave it, its queue of sample
+// buffers, and how far it has played. `DspVoice{}` is a voice just reset.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "core/services/dsp/dsp_adpcm.h"
+#include "core/services/dsp/dsp_memory.h"
+
+struct PhysicalMemory;
+
+enum class SampleFormat : u8 { Pcm8, Pcm16, Adpcm };
+
+/// `Polyphase` sounds as `Linear` does here.
+enum class VoiceInterpolation : u8 { Polyphase, Linear, Off };
+
+/// Coefficients have 15 fraction bits; a filter just switched on changes nothing. Pairs are left, right.
+struct SimpleFilter {
+    i32 b0 = 1 << 15;
+    i32 a1 = 0;
+    std::array<i32, 2> last_output{};
+};
+
+/// Coefficients have 14 fraction bits. The histories hold the last (left, right), then the one before.
+struct BiquadFilter {
+    i32 b0 = 1 << 14;
+    i32 b1 = 0;
+    i32 b2 = 0;
+    std::array<i32, 2> a{};
+    std::array<std::array<i32, 2>, 2> inputs{};
+    std::array<std::array<i32, 2>, 2> outputs{};
+};
+
+struct QueuedBuffer {
+    /// Physical; the two low bits do not count.
+    u32 address = 0;
+    /// In samples.
+    u32 length = 0;
+    SampleFormat format = SampleFormat::Pcm16;
+    bool stereo = false;
+    bool looping = false;
+    u16 buffer_id = 0;
+    /// Without one the voice's history carries on from the buffer before.
+    std::optional<AdpcmHistory> adpcm_history;
+    /// False for the buffer that the voice's configuration itself describes.
+    bool from_queue = false;
+    u32 start_position = 0;
+    /// A looping buffer has started once.
+    bool played = false;
+
+    u32 data_address() const { return address & ~3u; }
+};
+
+/// A voice's share in each channel of one bus.
+using BusGains = std::array<f32, dsp_bus_channels>;
+
+struct DspVoice {
+    bool enabled = false;
+    /// The title's own number, echoed in every status.
+    u16 sync = 0;
+    /// Source samples for each sample of output.
+    f64 rate = 1;
+    /// These two are given to buffers queued from now on.
+    SampleFormat format = SampleFormat::Pcm16;
+    bool stereo = false;
+    VoiceInterpolation interpolation = VoiceInterpolation::Polyphase;
+    std::optional<SimpleFilter> simple_filter;
+    std::optional<BiquadFilter> biquad_filter;
+    std::array<BusGains, dsp_bus_count> gains{};
+    /// Present for the one frame over which a bus's gains glide from these to the new ones.
+    std::array<std::optional<BusGains>, dsp_bus_count> previous_gains;
+    AdpcmCoefficients adpcm_coefficients{};
+    AdpcmHistory adpcm_history{};
+
+    /// In order of arrival. A looping buffer stays here while it plays.
+    std::vector<QueuedBuffer> queue;
+    std::optional<QueuedBuffer> current;
+    std::vector<i16> decoded;
+    std::optional<AdpcmCache> adpcm_cache;
+    u32 samples_left = 0;
+    u32 buffer_length = 0;
+    f64 position_fraction = 0;
+
+    // What the next status tells the title.
+    u16 current_buffer_id = 0;
+    u16 previous_buffer_id = 0;
+    bool buffer_changed = false;
+    u32 play_position = 0;
+
+    DspFrame frame_output{};
+    /// The last frame used up its buffer with its very last sample, so the next buffer follows without a gap.
+    bool ended_at_frame_end = false;
+
+    u32 samples_played() const { return buffer_length - samples_left; }
+};
+
+/// Takes the changes that the title announced for voice `index` in a region, and clears the announcement.
+void apply_voice_config(DspVoice& voice, Memory& memory, DspRegion region, u32 index);
+
+/// Starts the queued buffer with the smallest id. False, and nothing changes, when there is none.
+bool take_next_buffer(DspVoice& voice, const PhysicalMemory& physical);
+
+void stop_voice_for_lack_of_data(DspVoice& voice);
+
+/// Reports to the title; a change of buffer is told once.
+void write_voice_status(DspVoice& voice, Memory& memory, u32 address);

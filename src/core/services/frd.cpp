@@ -1,0 +1,60 @@
+#include "core/services/frd.h"
+
+#include <bit>
+
+#include "core/services/answers.h"
+
+#include "core/system.h"
+
+namespace {
+
+constexpr u32 not_connected = 0xC8809C0C;
+
+void get_my_profile(System& system, CommandBuffer request) {
+    constexpr u32 platform = 2;
+    const BootConfig& config = system.config;
+    reply_words(request, {static_cast<u32>(config.region) | country_code(config.region) << 8 |
+                              u32{config.language} << 24,
+                          platform});
+}
+
+void get_my_screen_name(System&, CommandBuffer request) {
+    reply_words(request, std::bit_cast<std::array<u32, 6>>(std::array<char16_t, 12>{u"Morvek"}));
+}
+
+// clang-format off
+constexpr Command commands[] = {
+    {0x0001, "HasLoggedIn",               answer<false>},
+    {0x0002, "IsOnline",                  answer<false>},
+    {0x0004, "Logout",                    acknowledge},
+    {0x0005, "GetMyFriendKey",            answer_zeros<4>},
+    {0x0006, "GetMyPreference",           answer_zeros<3>},
+    {0x0007, "GetMyProfile",              get_my_profile},
+    {0x0008, "GetMyPresence",             acknowledge},
+    {0x0009, "GetMyScreenName",           get_my_screen_name},
+    {0x000A, "GetMyMii",                  answer_zeros<24>},
+    {0x000B, "GetMyLocalAccountId",       answer<1>},
+    {0x000C, "GetMyPlayingGame",          answer_zeros<4>},
+    {0x000D, "GetMyFavoriteGame",         answer_zeros<4>},
+    {0x000E, "GetMyNcPrincipalId",        answer<0>},
+    {0x000F, "GetMyComment",              answer_zeros<9>},
+    {0x0011, "GetFriendKeyList",          answer<0>},
+    // Questions about the friends of an empty list.
+    {0x0012, {}, acknowledge}, {0x0013, {}, acknowledge}, {0x0014, {}, acknowledge},
+    {0x0015, {}, acknowledge}, {0x0016, {}, acknowledge}, {0x0017, {}, acknowledge},
+    {0x0018, {}, acknowledge}, {0x0019, {}, acknowledge}, {0x001A, {}, acknowledge},
+    {0x001B, "IsIncludedInFriendList",    answer<false>},
+    {0x0020, "AttachToEventNotification", acknowledge},
+    {0x0021, "SetNotificationMask",       acknowledge},
+    {0x0022, "GetEventNotification",      answer<0>},
+    {0x0023, "GetLastResponseResult",     answer<not_connected>},
+    {0x0027, "ResultToErrorCode",         answer<0>},
+    {0x0032, "SetClientSdkVersion",       acknowledge},
+};
+// clang-format on
+
+} // namespace
+
+bool frd_handle(System& system, CommandBuffer request, u32 header) {
+    return run_command(commands, system, request, header);
+}

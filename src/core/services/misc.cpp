@@ -1,0 +1,99 @@
+#include "core/services/misc.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "core/services/answers.h"
+
+#include "core/system.h"
+
+namespace {
+
+constexpr u32 most_step_hours = 0x8000;
+constexpr u32 most_random_bytes = 0x100000;
+constexpr u32 full_battery = 5;
+
+void get_step_history(System& system, CommandBuffer request) {
+    fill_buffer(system.memory, request[5], std::min(request[1], most_step_hours) * u32{sizeof(u16)});
+    reply_success(request);
+}
+
+/// SplitMix64. The seed is guest time, so that a recorded run repeats itself.
+std::vector<u8> random_bytes(u64 state, u32 count) {
+    std::vector<u8> bytes;
+    while (bytes.size() < count) {
+        u64 z = state += 0x9E3779B97F4A7C15;
+        z = (z ^ z >> 30) * 0xBF58476D1CE4E5B9;
+        z = (z ^ z >> 27) * 0x94D049BB133111EB;
+        base::append(bytes, z ^ z >> 31);
+    }
+    bytes.resize(count);
+    return bytes;
+}
+
+void generate_random_data(System& system, CommandBuffer request) {
+    const u32 size = std::min(request[1], most_random_bytes), descriptor = request[2], address = request[3];
+    system.memory.write_bytes(address, random_bytes(system.cpu.cycles, size));
+    reply(request, {}, {}, {descriptor, address});
+}
+
+// clang-format off
+constexpr Command connection_commands[] = {
+    {0x0005, "GetConnectResult",        acknowledge},
+    {0x0008, "CloseAsync",              acknowledge},
+    {0x000A, "GetLastErrorCode",        answer<0>},
+    {0x000D, "GetWifiStatus",           answer<0>},
+    {0x000E, "GetCurrentAPInfo",        answer<0>},
+    {0x0030, "RegisterDisconnectEvent", acknowledge},
+    {0x003E, "IsConnected",             answer<false>},
+    {0x0040, "SetClientVersion",        acknowledge},
+};
+
+constexpr Command power_commands[] = {
+    {0x0005, "GetAdapterState",       answer<true>},
+    {0x0006, "GetShellState",         answer<true>},
+    {0x0007, "GetBatteryLevel",       answer<full_battery>},
+    {0x0008, "GetBatteryChargeState", answer<false>},
+    {0x0009, "GetPedometerState",     answer<false>},
+    {0x000B, "GetStepHistory",        get_step_history},
+    {0x000C, "GetTotalStepCount",     answer<0>},
+};
+
+constexpr Command ssl_commands[] = {
+    {0x0001, "Initialize",         acknowledge},
+    {0x0011, "GenerateRandomData", generate_random_data},
+};
+
+/// Titles pause and resume background networking, of which there is none.
+constexpr Command network_daemon_commands[] = {
+    {0x0001, {}, acknowledge}, {0x0002, {}, acknowledge}, {0x0006, {}, acknowledge},
+    {0x0007, {}, acknowledge}, {0x0008, {}, acknowledge}, {0x0009, {}, acknowledge},
+    {0x000A, {}, acknowledge}, {0x000E, {}, acknowledge}, {0x0014, {}, acknowledge},
+};
+
+constexpr Command only_initialize[] = {
+    {0x0001, "Initialize", acknowledge},
+};
+
+constexpr std::pair<std::string_view, std::span<const Command>> services[] = {
+    {"ac:u",     connection_commands},
+    {"ac:i",     connection_commands},
+    {"ptm:u",    power_commands},
+    {"ptm:s",    power_commands},
+    {"ptm:sysm", power_commands},
+    {"ptm:play", power_commands},
+    {"ssl:C",    ssl_commands},
+    {"ndm:u",    network_daemon_commands},
+    {"act:u",    only_initialize},
+    {"act:a",    only_initialize},
+    {"http:C",   only_initialize},
+};
+// clang-format on
+
+} // namespace
+
+bool misc_handle(System& system, CommandBuffer request, u32 header) {
+    for (const auto& [name, commands] : services)
+        if (name == request.target.name) return run_command(commands, system, request, header);
+    return false;
+}
