@@ -28,9 +28,9 @@ u32 BareConsole::svc_value(u32 number, std::initializer_list<u32> arguments) {
     return cpu.r[1];
 }
 
-std::vector<u32> BareConsole::request(IpcTarget target, std::initializer_list<u32> words) {
+std::vector<u32> BareConsole::request(IpcTarget target, const std::vector<u32>& words) {
     const CommandBuffer buffer = command_buffer();
-    buffer.write(words);
+    write_words(buffer.address(), words);
     dispatch_ipc(system, target);
     std::vector<u32> reply(1 + normal_word_count(buffer[0]) + translate_word_count(buffer[0]));
     for (u32 index = 0; index < reply.size(); ++index) reply[index] = buffer[index];
@@ -41,7 +41,24 @@ CommandBuffer BareConsole::command_buffer() {
     return {.memory = memory, .tls = kernel.threads.at(kernel.current.value()).tls_address};
 }
 
-void BareConsole::write_words(u32 address, std::initializer_list<u32> words) {
+void BareConsole::write_words(u32 address, const std::vector<u32>& words) {
     u32 index = 0;
     for (const u32 word : words) write_word(memory, address, index++, word);
+}
+
+std::vector<u32> BareConsole::read_words(u32 address, u32 count) {
+    std::vector<u32> words(count);
+    for (u32 i = 0; i < count; ++i) words[i] = read_word(memory, address, i);
+    return words;
+}
+
+std::vector<u8> BareConsole::read_bytes(u32 address, u32 size) {
+    std::vector<u8> bytes(size);
+    memory.read_bytes(address, bytes);
+    return bytes;
+}
+
+void BareConsole::set_receive_buffer(u32 address, u32 size) {
+    constexpr u32 first_descriptor = 0x180;
+    write_words(command_buffer().tls + first_descriptor, {static_buffer_descriptor(size, 0), address});
 }

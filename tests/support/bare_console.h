@@ -23,14 +23,20 @@ struct BareConsole {
     u32 svc_value(u32 number, std::initializer_list<u32> arguments = {});
 
     /// Hands the words, header first, to a service, and gives the reply for as long as its header says.
-    std::vector<u32> request(IpcTarget target, std::initializer_list<u32> words);
-    std::vector<u32> request(std::string_view service, std::initializer_list<u32> words) {
+    std::vector<u32> request(IpcTarget target, const std::vector<u32>& words);
+    std::vector<u32> request(std::string_view service, const std::vector<u32>& words) {
         return request(IpcTarget{service}, words);
     }
     /// The current thread's.
     CommandBuffer command_buffer();
 
-    void write_words(u32 address, std::initializer_list<u32> words);
+    /// Where services put the bulk of their replies to the current thread.
+    void set_receive_buffer(u32 address, u32 size);
+
+    void write_words(u32 address, const std::vector<u32>& words);
+    void write_bytes(u32 address, const std::vector<u8>& bytes) { memory.write_bytes(address, bytes); }
+    std::vector<u32> read_words(u32 address, u32 count);
+    std::vector<u8> read_bytes(u32 address, u32 size);
 
     System system;
     Kernel& kernel = system.kernel;

@@ -42,11 +42,15 @@ std::vector<u8> encode_png(std::span<const u8> rgba, u32 width, u32 height) {
 
 } // namespace
 
-void keep_picture(std::string_view name, std::span<const u8> rgba, u32 width, u32 height) {
+void keep_file(std::string_view name, const std::function<std::vector<u8>()>& make) {
     const auto folder = base::environment_variable("MORVEK_TEST_PICTURES");
     if (!folder) return;
-    const auto path = base::text_to_path(fmt::format("{}/{}.png", *folder, name));
+    const auto path = base::text_to_path(fmt::format("{}/{}", *folder, name));
     auto written = base::create_folders(path.parent_path());
-    if (written) written = base::write_file(path, encode_png(rgba, width, height));
+    if (written) written = base::write_file(path, make());
     if (!written) throw std::runtime_error(written.error().message);
+}
+
+void keep_picture(std::string_view name, std::span<const u8> rgba, u32 width, u32 height) {
+    keep_file(fmt::format("{}.png", name), [&] { return encode_png(rgba, width, height); });
 }

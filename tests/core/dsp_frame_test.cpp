@@ -1,0 +1,186 @@
+// Frames of sound memory whose output is worked out by hand.
+#include <doctest/doctest.h>
+
+#include <numeric>
+
+#include "support/sound_memory.h"
+
+namespace {
+
+using Samples = std::vector<i16>;
+using Status = SoundMemory::Status;
+
+Samples counting(i16 first, size_t count) {
+    Samples samples(count);
+    std::iota(samples.begin(), samples.end(), first);
+    return samples;
+}
+
+Samples left(const std::vector<StereoSample>& frame, size_t from, size_t count) {
+    Samples samples;
+    for (const StereoSample& sample : std::span(frame).subspan(from, count)) samples.push_back(sample.left);
+    return samples;
+}
+
+/// Starts voice 0 on one buffer and runs the silent frame in which it fetches it.
+template <class T>
+void play(SoundMemory& sound, u16 format, const std::vector<T>& data, u32 length, bool looping = false) {
+    sound.start(0, format);
+    sound.queue(0, 1, sound.upload(data), length, looping);
+    REQUIRE(sound.frame() == std::vector<StereoSample>(160));
+}
+
+} // namespace
+
+TEST_CASE("PCM of 8 and 16 bits, mono and stereo") {
+    const std::vector<u8> bytes = {0x80, 0x7F, 0x01, 0xFF};
+    const std::pair<u16, StereoSample> first_samples[] = {
+        {SoundMemory::pcm8, {-32768, -32768}},
+        {SoundMemory::pcm8 | SoundMemory::stereo, {-32768, 32512}},
+        {SoundMemory::pcm16, {0x7F80, 0x7F80}},
+        {SoundMemory::pcm16 | SoundMemory::stereo, {0x7F80, -255}},
+    };
+    for (const auto& [format, expected] : first_samples) {
+        SoundMemory sound;
+        play(sound, format, bytes, 1);
+        const auto frame = sound.frame();
+        CHECK(frame[0] == expected);
+        CHECK(frame[1] == StereoSample{});
+        CHECK(bus_read32(sound.memory, sound.reports + sound.output_samples) == std::bit_cast<u32>(expected));
+    }
+}
+
+TEST_CASE("ADPCM predicts from its history, which a loop carries on") {
+    SoundMemory sound;
+    // Predictor 1 is y1 - y2 / 2.
+    bus_write32(sound.memory, sound.settings + 0x4F24 + 4, 2048 | static_cast<u32>(-1024) << 16);
+    sound.set<u8>(0, 2, 0, {});
+    // Scale 4: the nibbles 1, 2, -1 add 16, 32, -16.
+    play(sound, SoundMemory::adpcm, std::vector<u8>{0x94, 0x12, 0xF0, 0, 0, 0, 0, 0}, 3, true);
+    CHECK(left(sound.frame(), 0, 6) == Samples{16, 48, 24, 16 + 24 - 24, 32 + 16 - 12, -16 + 36 - 8});
+}
+
+TEST_CASE("rates and interpolation") {
+    struct Case {
+        f32 rate;
+        u8 interpolation;
+        Samples expected;
+    };
+    const Case cases[] = {
+        {0.5f, 1, {0, 50, 101, 0, -100, -50, 0, 0, 0}}, {0.5f, 2, {0, 0, 101, 101, -100, -100, 0, 0, 0}},
+        {0.75f, 0, {0, 75, 0, -75, 0, 0, 0, 0, 0}},     {2, 1, {0, -100, 0, 0, 0, 0, 0, 0, 0}},
+        {NAN, 1, {0, 101, -100, 0, 0, 0, 0, 0, 0}},
+    };
+    for (const auto& [rate, interpolation, expected] : cases) {
+        SoundMemory sound;
+        sound.set<f32>(0, 18, 52, {rate});
+        sound.set<u8>(0, 17, 56, {interpolation});
+        play(sound, SoundMemory::pcm16, Samples{0, 101, -100, 0}, 4);
+        CHECK(left(sound.frame(), 0, 9) == expected);
+    }
+}
+
+TEST_CASE("buffers follow each other by id without a gap, and the title is told") {
+    SoundMemory sound;
+    sound.start(5, SoundMemory::pcm16);
+    sound.queue(5, 9, sound.upload(counting(321, 170)), 170);
+    sound.queue(5, 8, sound.upload(counting(101, 220)), 220);
+    sound.queue(5, 7, sound.upload(counting(1, 100)), 100);
+    sound.frame();
+    CHECK(sound.status(5) == Status{true, true, 0, 7, 0});
+
+    // A change in the middle of a frame, one exactly at its end, and running dry.
+    CHECK(left(sound.frame(), 0, 160) == counting(1, 160));
+    CHECK(sound.status(5) == Status{true, true, 0, 8, 0});
+    CHECK(left(sound.frame(), 0, 160) == counting(161, 160));
+    CHECK(sound.status(5) == Status{true, false, 60, 8, 0});
+    CHECK(left(sound.frame(), 0, 160) == counting(321, 160));
+    CHECK(left(sound.frame(), 8, 4) == Samples{489, 490, 0, 0});
+    CHECK(sound.status(5) == Status{true, false, 160, 9, 0});
+    sound.frame();
+    CHECK(sound.status(5) == Status{false, true, 0, 0, 9});
+}
+
+TEST_CASE("a looping inline buffer starts at its position once, and shuts out later ones until the queue is "
+          "reset") {
+    SoundMemory sound;
+    sound.start(0, SoundMemory::pcm16);
+    sound.set<u32>(0, 30, 172, {std::rotl(sound.upload(Samples{1, 2, 3}), 16), 3 << 16});
+    sound.set<u16>(0, 30, 188, {2, 1});
+    sound.set<u32>(0, 21, 164, {2 << 16});
+    sound.queue(0, 2, sound.upload(Samples{99}), 1);
+    sound.frame();
+    CHECK(sound.status(0) == Status{true, false, 2, 1, 0});
+    CHECK(left(sound.frame(), 0, 5) == Samples{3, 1, 2, 3, 1});
+    CHECK(left(sound.frame(), 0, 4) == Samples{1, 2, 3, 1});
+
+    sound.set<u8>(0, 4, 0, {});
+    sound.queue(0, 3, sound.upload(Samples{77}), 1);
+    CHECK(left(sound.frame(), 0, 4) == Samples{2, 3, 77, 0});
+}
+
+TEST_CASE("a new gain glides in over exactly one frame") {
+    SoundMemory sound;
+    play(sound, SoundMemory::pcm16, Samples{1590}, 1, true);
+    sound.set<f32>(0, 25, 4, {0, 1, 0, 2});
+    const auto gliding = sound.frame();
+    CHECK(gliding[0] == StereoSample{1590, 1590});
+    CHECK(std::abs(gliding[53].left - 1060) <= 1);
+    CHECK(gliding[159] == StereoSample{0, 3 * 1590});
+    CHECK(sound.frame()[0] == gliding[159]);
+}
+
+TEST_CASE("the two filters, one after the other") {
+    SoundMemory sound;
+    sound.set<i16>(0, 23, 60, {0x4000, 0x4000});          // y = (x + y1) / 2
+    sound.set<i16>(0, 24, 64, {0, 0, 0x2000, 0, 0x4000}); // y = x + x2 / 2
+    play(sound, SoundMemory::pcm16, Samples{1600, 0, 0, 0}, 4);
+    CHECK(left(sound.frame(), 0, 5) == Samples{800, 400, 200 + 400, 100 + 200, 0});
+}
+
+TEST_CASE("an auxiliary bus goes through the title while it is on; buses saturate one by one") {
+    SoundMemory sound;
+    sound.set<f32>(0, 27, 36, {0.5f, 0, 0, 0});
+    sound.set_mixer(25, 12, 1.0f);
+    play(sound, SoundMemory::pcm16, Samples{30000}, 1, true);
+    CHECK(sound.frame()[0] == StereoSample{32767, 30000});
+
+    sound.set_mixer<u16>(9, 42, 1);
+    bus_write32(sound.memory, sound.settings + sound.aux_samples + 2560 + 3 * 640, -100000);
+    CHECK(sound.frame()[0] == StereoSample{30000, 30000 - 32768});
+    CHECK(bus_read32(sound.memory, sound.reports + sound.aux_samples + 2560) == 15000);
+
+    sound.set_mixer<u16>(26, 22, 0);
+    sound.set_mixer(25, 12, 0.25f);
+    CHECK(sound.frame()[0] == StereoSample{30000 - 12500, 30000 - 12500});
+}
+
+TEST_CASE("the newer region is read, also where the counters wrap") {
+    SoundMemory sound;
+    const std::array<u16, 3> cases[] = {{0xFFFF, 0, 1},      {0, 0xFFFF, 0}, {0xFFFF, 0xFFFE, 0},
+                                        {0xFFFE, 0xFFFF, 1}, {5, 5, 1},      {6, 5, 0}};
+    for (const auto& [first, second, region] : cases) {
+        bus_write16(sound.memory, 0x1FF57FFE, first);
+        bus_write16(sound.memory, 0x1FF77FFE, second);
+        CHECK(pick_dsp_region(sound.memory).number == region);
+    }
+}
+
+TEST_CASE("nothing hangs or grows without end") {
+    SoundMemory sound;
+    // An empty loop, reached in the middle of a frame; samples that leave memory; a voice that never plays.
+    play(sound, SoundMemory::pcm16, Samples{5}, 1);
+    sound.set<u16>(0, 30, 188, {2, 2});
+    write_physical(sound.memory, vram_base + vram_size - 4, std::array<u8, 4>{1, 0, 2, 0});
+    sound.start(1, SoundMemory::pcm16);
+    sound.queue(1, 1, vram_base + vram_size - 4, 0xFFFFFFFF);
+    CHECK(left(sound.frame(), 0, 2) == Samples{5, 0});
+    CHECK(left(sound.frame(), 0, 3) == Samples{1, 2, 0});
+
+    for (u32 i = 0; i < 1100; ++i) {
+        for (u16 id = 0; id < 4; ++id) sound.queue(2, id, fcram_base, 1);
+        dsp_frame_tick(sound.dsp, sound.memory);
+    }
+    CHECK(sound.dsp.voices[2].queue.size() == 4096);
+    CHECK(sound.dsp.host_samples.size() == 32768);
+}

@@ -1,0 +1,265 @@
+// The services' replies, word for word, where they depend on what happened before.
+#include <doctest/doctest.h>
+
+#include "base/bytes.h"
+#include "base/files.h"
+#include "core/services/shared_font/glyphs.h"
+#include "support/bare_console.h"
+#include "support/log_capture.h"
+#include "support/sandbox.h"
+
+namespace {
+
+using Words = std::vector<u32>;
+using Bytes = std::vector<u8>;
+
+constexpr u32 buffer = BareConsole::scratch;
+constexpr u64 dlc_id = 0x0004008C00012300;
+
+/// A block over the start of the scratch memory.
+Handle share_scratch(BareConsole& console, u32 size) {
+    const u32 physical = find_region(console.memory, buffer)->physical_address;
+    return console.kernel.create_object(SharedMemory{"scratch", buffer, size, physical}, "scratch").handle;
+}
+
+/// Starts a library applet with the start of the scratch memory as its argument.
+void start_applet(BareConsole& console, u32 applet, u32 size, Handle memory = 0, u32 address = buffer) {
+    console.set_receive_buffer(buffer + 0x2000, 0x1000);
+    REQUIRE(console.request("APT:U", {0x001E0084, applet, size, 0, memory, size << 14 | 2, address}) ==
+            Words{0x001E0040, 0});
+}
+
+} // namespace
+
+TEST_CASE("replies that depend on state") {
+    struct Exchange {
+        const char* service;
+        Words request, reply;
+    };
+    const Exchange conversation[] = {
+        {"APT:U", {0x000D0080}, {0x000D0040, 0xC8A0CFFC}},
+        {"APT:A", {0x00090040, 0x400}, {0x00090080, 0, 0}},
+        {"APT:U", {0x00180040, 0x405}, {0x00180040, 0}},
+        {"APT:S", {0x00090040, 0x400}, {0x00090080, 0, 1}},
+        {"APT:U", {0x001E0084, 0x405, 8, 0, 0, 6 << 14 | 2, buffer}, {0x001E0040, 0}},
+        {"APT:U", {0x000E0080}, {0x000E0104, 0, 0x405, 10, 6, 0x10, 0, 6 << 14 | 2, buffer + 0x100}},
+        {"APT:U", {0x000F0100}, {0x000F0080, 0, 1}},
+        {"APT:U", {0x000E0080}, {0x000E0040, 0xC8A0CFFC}},
+        {"APT:U", {0x00400042, 3, 3 << 14 | 2, buffer}, {0x00400040, 0}},
+        {"APT:U", {0x00410040, 100}, {0x00410082, 0, 3, 3 << 14 | 2, buffer + 0x100}},
+        {"APT:U", {0x004F0080, 1, 30}, {0x004F0040, 0}},
+        {"APT:U", {0x00500040}, {0x00500080, 0, 30}},
+        {"APT:U", {0x01030000}, {0x01030080, 0, 2}},
+        {"cfg:u", {0x00050000}, {0x00050080, 0, 3}},
+        {"cfg:i", {0x00040000}, {0x00040080, 0, 0}},
+        {"frd:u", {0x00070000}, {0x000700C0, 0, 0x02006E02, 2}},
+        {"frd:u", {0x00090000}, {0x000901C0, 0, 0x006F004D, 0x00760072, 0x006B0065, 0, 0, 0}},
+        {"frd:u", {0x00030000}, {0x00030040, 0xC8809C0C}},
+        {"nfc:u", {0x00050040}, {0x00050040, 0}},
+        {"nfc:m", {0x000D0000}, {0x000D0080, 0, 2}},
+        {"cecd:u", {0x000C0040}, {0x000C0040, 0}},
+        {"cecd:u", {0x000E0000}, {0x000E0080, 0, 1}},
+        {"boss:U", {0x000B00C2, 3, 0, 0, 0x3A, buffer}, {0x000B0042, 0, 0x3A, buffer}},
+        {"boss:U", {0x003500C2, 3, 0, 0, 0x3A, buffer}, {0x00350042, 0, 0x3A, buffer}},
+        {"boss:P", {0x00160082, 0x36, 12, 0xCC, buffer + 0x200}, {0x00160082, 0, 12, 0xCC, buffer + 0x200}},
+        {"boss:U", {0x00200002, 0xAA, 0xBB}, {0x00200102, 0, 0, 0, 0, 0xAA, 0xBB}},
+        {"ssl:C", {0x00110042, 4, 0x4C, buffer + 0x20C}, {0x00110042, 0, 0x4C, buffer + 0x20C}},
+        {"ac:u", {0x00040006}, {0x00040040, 0xC8809C0C}},
+        {"ptm:u", {0x00070000}, {0x00070080, 0, 5}},
+        {"ir:USER", {0x000D0042, 2, 0, buffer}, {0x000D0040, 0xC8A10C0D}},
+        {"dsp::DSP", {0x00010040}, {0x00010080, 0, 1}},
+        {"dsp::DSP", {0x00170040, 0x2000}, {0x00170040, 0}},
+        {"dsp::DSP", {0x00080000}, {0x00080080, 0, 0}},
+        {"dsp::DSP", {0x000D0082, 2, 4, 0, buffer + 0x300}, {0x000D0040, 0}},
+        {"dsp::DSP", {0x00010040}, {0x00010080, 0, 0}},
+        {"dsp::DSP", {0x00080000}, {0x00080080, 0, 0x2000}},
+        {"dsp::DSP", {0x001000C0, 2, 0, 0x1000A}, {0x00100082, 0, 10, 10 << 14 | 2, buffer + 0x100}},
+        {"dsp::DSP", {0x000F0080, 2}, {0x000F0080, 0, 22}},
+        {"dsp::DSP", {0x000E00C0, 8, 0, 10}, {0x000E0082, 0, 0, 2, buffer + 0x100}},
+    };
+    BareConsole console({.new3ds = true, .region = ConsoleRegion::europe, .language = 2});
+    console.write_bytes(buffer, {1, 2, 3, 4});
+    console.set_receive_buffer(buffer + 0x100, 0x40);
+    for (const auto& [service, request, reply] : conversation) {
+        INFO(fmt::format("{} {:08X}", service, request[0]));
+        CHECK(console.request(service, request) == reply);
+    }
+    // The one task, and the low half of SplitMix64's well-known first number for the seed 0.
+    CHECK(console.read_words(buffer + 0x200, 4) == Words{0x030201, 0, 0, 0x7B1DCDAF});
+}
+
+TEST_CASE("a configuration block gets what fits and zeros, whatever its size") {
+    BareConsole console(
+        {.region = ConsoleRegion::europe, .nickname = "Zoë Longname", .console_id = 0x1122334455667788});
+    const std::tuple<u32, u32, Words> blocks[] = {
+        {0x00050005, 10, {0x42780000, 0x43908000, 0xEEEE0000}},
+        {0x00090000, 5, {0x55667788, 0xEEEEEE44}},
+        {0x000A0000, 0x1C, {0x006F005A, 0x002000EB, 0x006F004C, 0x0067006E, 0x0061006E, 0, 0, 0xEEEEEEEE}},
+        {0x000B0000, 4, {0x6E000000}},
+        {0x000A0002, 0, {0xEEEEEEEE}},
+        {0x00070001, 0xFFFFFFFF, {1, 0, 0}},
+    };
+    for (const auto& [block, size, expected] : blocks) {
+        console.write_bytes(buffer, Bytes(0x40, 0xEE));
+        CHECK(console.request("cfg:u", {0x00010082, size, block, 0, buffer}) == Words{0x00010040, 0});
+        CHECK(console.read_words(buffer, expected.size()) == expected);
+    }
+}
+
+TEST_CASE("the keyboard's labels, limits and results") {
+    struct Case {
+        u32 last_button, pressed;
+        std::vector<std::string> labels;
+        u32 result;
+    };
+    for (const auto& [last_button, pressed, labels, result] :
+         {Case{0, 5, {"OK"}, 0}, Case{1, 0, {"Cancel", "Y"}, 1},
+          Case{9, 1, {"Cancel", "I Forgot", "Y"}, 4}}) {
+        BareConsole console;
+        const u32 config = buffer + 0x1000;
+        bus_write32(console.memory, config + 4, last_button);
+        console.write_bytes(config + 0x26 + 2 * 34, {'Y'});
+        start_applet(console, 0x401, 0x100, share_scratch(console, 8), config);
+        CHECK(console.system.apt.keyboard.value().request.buttons == labels);
+
+        keyboard_applet_answer(console.system, "🎮abc", pressed);
+        CHECK(console.request("APT:U", {0x000D0080})[4] == 332);
+        CHECK(console.read_words(buffer + 0x2138, 5) == Words{result, 0, 0, 0, 3});
+        CHECK(console.read_words(buffer, 2) == Words{0xDFAED83C, 'a'});
+    }
+}
+
+TEST_CASE("the Mii selector's answer carries its checksum; a prepared applet lends capture memory") {
+    BareConsole console;
+    start_applet(console, 0x402, 4);
+    CHECK(console.request("APT:U", {0x000D0080})[4] == 132);
+    CHECK(console.read_bytes(buffer + 0x2000 + 0x6A, 2) == Bytes{0x77, 0x51}); // Python's binascii.crc_hqx
+
+    console.request("APT:U", {0x00180040, 0x405});
+    for (const auto& [asked, given] : {std::pair{0xFFFFFFFFu, 0u}, {0x1001u, 0x2000u}, {0u, 0x2000u}}) {
+        bus_write32(console.memory, buffer, asked);
+        console.request("APT:U", {0x000C0104, 0x300, 0x405, 2, 4, 0, 0, 4 << 14 | 2, buffer});
+        const auto* block = console.kernel.resolve<SharedMemory>(console.request("APT:U", {0x000D0080})[6]);
+        CHECK((block ? block->size : 0) == given);
+    }
+}
+
+TEST_CASE("a font dump in the data folder is used when it is one, and mapped once") {
+    const TempFolder data;
+    BareConsole console({.data_dir = data.path});
+    REQUIRE(base::write_file(data / "shared_font.bin", Bytes(0x200)));
+    CHECK(console.request("APT:U", {0x00440000}) == Words{0x00440040, 0xFFFFFFFF});
+
+    auto dump = build_cfnt_image(0x12340000, build_bitmap_font());
+    dump[0] = 1;
+    REQUIRE(base::write_file(data / "shared_font.bin", dump));
+    const Words reply = console.request("APT:U", {0x00440000});
+    REQUIRE(reply.size() == 5);
+    dump[0] = 2;
+    CHECK(console.read_bytes(reply[2], dump.size()) == dump);
+    CHECK(console.request("APT:U", {0x00440000}) == reply);
+}
+
+TEST_CASE("the Circle Pad Pro reports into a ring that wraps and fills") {
+    BareConsole console;
+    System& system = console.system;
+    // Three slots and 25 bytes of data: room for two reports of 10.
+    console.request("ir:USER",
+                    {0x00180182, 0x1000, 3 * 8 + 25, 3, 0, 0, 0, 0, share_scratch(console, 0x1000)});
+    console.request("ir:USER", {0x00060040, 1});
+    CHECK(console.read_bytes(buffer + 8, 7) == Bytes{2, 0, 2, 0, 1, 0, 1});
+    console.write_bytes(buffer + 0x800, {1, 8});
+    console.request("ir:USER", {0x000D0042, 2, 0, buffer + 0x800});
+
+    system.hid.input = {.buttons = button::zr, .cstick_x = 1};
+    const auto wait_for_report = [&] {
+        system.cpu.cycles += ms_to_ticks(20);
+        ir_user_periodic(system);
+        ir_user_periodic(system);
+    };
+    const Bytes packet = {0xA5, 0, 6, 0x10, 0xCD, 0x0F, 0x80, 0xBF, 0, 0x0F};
+    wait_for_report();
+    CHECK(console.read_words(buffer + 0x10, 6) == Words{0, 1, 1, 0, 0, 10});
+    CHECK(console.read_bytes(buffer + 0x38, 10) == packet);
+
+    const LogCapture log;
+    wait_for_report();
+    wait_for_report();
+    CHECK(log.count("the receive buffer is full") == 1);
+    console.request("ir:USER", {0x00190040, 1});
+    wait_for_report();
+    CHECK(console.read_words(buffer + 0x10, 10) == Words{1, 0, 2, 0, 0, 10, 10, 10, 20, 10});
+    CHECK(console.read_bytes(buffer + 0x38, 5) == Bytes(packet.begin() + 5, packet.end()));
+
+    // The whole calibration table needs two length bytes.
+    console.request("ir:USER", {0x00180182, 0x1000, 0x100, 1, 0, 0, 0, 0, share_scratch(console, 0x1000)});
+    console.request("ir:USER", {0x00060040, 1});
+    console.write_bytes(buffer + 0x800, {2, 0, 0, 0, 0x40, 0});
+    console.request("ir:USER", {0x000D0042, 6, 0, buffer + 0x800});
+    CHECK(console.read_bytes(buffer + 0x28, 13) ==
+          Bytes{0xA5, 0, 0x40, 69, 0x11, 0, 0, 0x40, 0, 0, 0, 8, 0x80});
+}
+
+TEST_CASE("the C-stick's ring names the entry just written") {
+    BareConsole console;
+    System& system = console.system;
+    const Words handles = console.request("ir:rst", {0x00010000});
+    system.memory.map_physical(0x10000000, system.kernel.resolve<SharedMemory>(handles[3])->physical_address,
+                               page_size, permission::read, MemoryState::Shared);
+    console.request("ir:rst", {0x00020080, 0});
+    for (const PadInput& input :
+         {PadInput{.buttons = button::zl | button::a, .cstick_y = -2}, PadInput{.cstick_x = 0.6f}}) {
+        system.hid.input = input;
+        system.cpu.cycles += 300000;
+        ir_rst_periodic(system);
+    }
+    CHECK(console.read_words(0x10000000, 14) == Words{300000, 0, 0, 0, 1, 0, 0x08004000, 0x08004000, 0,
+                                                      0xFF640000, 0x01000000, 0x01000000, 0x08004000, 94});
+    CHECK(system.kernel.resolve<Event>(handles[4])->signaled);
+}
+
+TEST_CASE("the application manager lists add-on content") {
+    BareConsole console;
+    console.system.title.dlc.push_back({Cia{{{.present = true, .size = 5, .id = 7, .index = 0, .type = 1},
+                                             {.present = false, .size = 6, .id = 8, .index = 3}},
+                                            dlc_id,
+                                            0x410}});
+    constexpr u32 low = dlc_id & UINT32_MAX, high = dlc_id >> 32;
+    CHECK(console.request("am:app", {0x100100C0, 0, low, high}) == Words{0x10010080, 0, 2});
+    CHECK(console.request("am:app", {0x100100C0, 0, low + 1, high}) == Words{0x10010040, 0xD8A083FA});
+    CHECK(console.request("am:app", {0x10030142, UINT32_MAX, 0, low, high, 0, 0, buffer}) ==
+          Words{0x10030080, 0, 2});
+    CHECK(console.read_words(buffer, 12) == Words{0x10000, 7, 5, 0, 3, 0, 3, 8, 6, 0, 2, 0});
+
+    bus_write32(console.memory, buffer + 0x108, low);
+    bus_write32(console.memory, buffer + 0x10C, high);
+    CHECK(console.request("am:app", {0x10050084, 0, 2, 0, buffer + 0x100, 0, buffer}) ==
+          Words{0x10050040, 0xD8A083FA});
+    CHECK(console.read_words(buffer, 12) == Words{0x10000, 7, 5, 0, 3, 0, low, high, 0, 0, 0x410, 0x40});
+    CHECK(console.request("am:app", {0x100D0084, 0, 1, 0, buffer + 0x108, 0, buffer})[1] == 0xD8A083FA);
+}
+
+TEST_CASE("a fatal error is logged and kept") {
+    BareConsole console;
+    const LogCapture log;
+    console.request("err:f",
+                    {0x00010800, 0x00100204, 0xC8804478, 0x00123456, 0x22, 0x686F2020, 0x0A21FF20, 0});
+    CHECK(log.has("  rev     2.16"));
+    CHECK(log.has("  message \"oh \uFFFD!\""));
+    CHECK(console.system.diagnostics.fatal_errors ==
+          std::vector<std::string>{"result failure error 0xC8804478 at pc 0x00123456"});
+}
+
+TEST_CASE("the binary pipe answers every request with 32 bytes") {
+    BareConsole console;
+    console.set_receive_buffer(buffer + 0x100, 32);
+    const std::pair<u32, Words> requests[] = {{0x00010001, {0x00010001, 0, 0, 2, 77, 0, 0, 1024}},
+                                              {0x00010002, {0x00010002, 1, 0, 77, 0, 0, 0, 0}}};
+    for (const auto& [kind, answer] : requests) {
+        bus_write32(console.memory, buffer, kind);
+        bus_write32(console.memory, buffer + 12, 77);
+        for (int twice = 0; twice < 2; ++twice) console.request("dsp::DSP", {0x000D0082, 3, 20, 0, buffer});
+        CHECK(console.request("dsp::DSP", {0x001000C0, 3, 0, 64})[2] == 32);
+        CHECK(console.read_words(buffer + 0x100, 8) == answer);
+    }
+}

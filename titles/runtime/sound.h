@@ -1,0 +1,30 @@
+// A small sound library: it starts the sound processor and plays mono 16-bit buffers on its voices. Changes
+// take effect with the next `sound_frame`.
+#pragma once
+
+#include "ipc.h"
+
+enum { SOUND_RATE = 32728, SOUND_FRAME_LENGTH = 160 };
+
+typedef struct {
+    bool playing, buffer_changed;
+    u16 buffer, previous_buffer;
+    u32 position;
+} VoiceReport;
+
+void open_sound(void);
+
+/// Switches a voice on, at `rate` source samples for each one played.
+void start_voice(u32 voice, float rate, float left_gain, float right_gain);
+
+/// The samples must be in linear memory. Up to four buffers a voice and frame; the smallest id plays first.
+void queue_buffer(u32 voice, u16 id, const i16* samples, u32 length, bool looping);
+
+/// Hands the changes to the sound processor and waits until it has made a frame with them.
+void sound_frame(void);
+
+/// What the last frame said of a voice.
+VoiceReport voice_report(u32 voice);
+
+/// Fills `length` samples with a whole number of periods of a sine.
+void make_sine(i16* samples, u32 length, u32 periods, float amplitude);
