@@ -15,3 +15,12 @@
 
 /* Compilers stop inlining in large functions, and a call per access costs as much as the access. */
 #define ALWAYS_INLINE inline __attribute__((always_inline))
+
+/* Generated functions are long and full of rare branches. On them these passes of GCC take over a third of
+ * the time and gain nothing; the vectorizer even loses, by packing flags and registers into vectors. Older
+ * versions forget their command line's options at this pragma. */
+#if defined(__GNUC__) && !defined(__clang__) && __GNUC__ >= 12
+#pragma GCC optimize("no-tree-vectorize", "no-tree-loop-optimize", "no-schedule-insns2")
+#pragma GCC optimize("no-thread-jumps", "no-tree-vrp", "no-tree-dominator-opts")
+#pragma GCC optimize("no-tree-pre", "no-code-hoisting", "no-gcse")
+#endif
