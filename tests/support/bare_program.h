@@ -1,0 +1,41 @@
+// A title of ours on the bare processor, interpreted or as native code. It has two system calls: it may
+// print, and it may end.
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "recompiler/image/rom.h"
+#include "support/native_host.h"
+
+struct BareProgram {
+    /// Ready to start. `title` is a folder of titles/.
+    explicit BareProgram(std::string_view title);
+
+    /// Its data and zeroed data, and then its stack.
+    std::span<u8> writable_bytes();
+
+    void interpret();
+
+    /// Gives the code `slice` more of budget whenever it stops for lack of it, after calling
+    /// `on_budget_exit`. What has no code is interpreted.
+    void run_native(const abi::LoadedCode& code, i32 slice, const std::function<void()>& on_budget_exit = {});
+
+    recompiler::TitleImage image;
+    Cpu cpu;
+    Memory memory;
+    std::string output;
+    bool ended = false;
+};
+
+/// A title's executable, and its functions as they are after one round of hints.
+struct DiscoveredProgram {
+    explicit DiscoveredProgram(std::string_view title);
+
+    std::vector<recompiler::GeneratedFile> sources(base::WorkPool& pool = base::WorkPool::shared()) const;
+
+    recompiler::GuestModule executable;
+    recompiler::FunctionMap functions;
+};
