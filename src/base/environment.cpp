@@ -70,4 +70,12 @@ bool output_is_terminal() {
 
 #endif
 
+std::optional<std::string> first_given_variable(std::initializer_list<const char*> names) {
+    for (const char* name : names) {
+        auto value = environment_variable(name);
+        if (value && is_utf8(*value) && !trim(*value).empty()) return value;
+    }
+    return std::nullopt;
+}
+
 } // namespace base

@@ -16,6 +16,9 @@ inline constexpr bool on_windows = false;
 /// Nothing when the variable is not set; a variable set to nothing gives "".
 std::optional<std::string> environment_variable(const std::string& name);
 
+/// The value, untrimmed, of the first of the variables that holds valid text other than white space.
+std::optional<std::string> first_given_variable(std::initializer_list<const char*> names);
+
 /// Nothing removes the variable. Not while other threads read the environment.
 void set_environment_variable(const std::string& name, const std::optional<std::string>& value);
 

@@ -5,6 +5,7 @@
 
 #include "core/boot_config.h"
 #include "frontend/chat/state.h"
+#include "frontend/command_line.h"
 #include "frontend/frame/hook_display.h"
 #include "frontend/frame/pacing.h"
 #include "frontend/hooks.h"
@@ -14,7 +15,6 @@
 #include "frontend/library/state.h"
 #include "frontend/running_game.h"
 #include "frontend/settings/settings.h"
-#include "frontend/start/command_line.h"
 #include "frontend/ui/state.h"
 #include "frontend/window/state.h"
 

@@ -1,9 +1,12 @@
 #include <doctest/doctest.h>
 
+#include <set>
+
 #include "base/environment.h"
 #include "base/files.h"
+#include "frontend/chat/identity.h"
+#include "frontend/command_line.h"
 #include "frontend/settings/store.h"
-#include "frontend/start/command_line.h"
 #include "frontend/start/data_dir.h"
 #include "frontend/start/identity.h"
 #include "support/log_capture.h"

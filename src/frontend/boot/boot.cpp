@@ -47,6 +47,10 @@ std::string name_in_image(const Ncch& game, const std::filesystem::path& path) {
     return base::lossy_utf8(base::path_to_text(path.stem()));
 }
 
+BootShortfalls shortfalls_of(const System& system) {
+    return {.software_fallback = system.config.hardware_rasterizer && !system.gpu.renderer};
+}
+
 /// The title gets the player's attention: nothing covers it, holds it still or is pressed.
 void hand_over_to(App& app, RunningGame game) {
     app.game = std::move(game);
@@ -67,9 +71,7 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
     TRY(booted);
     const System& system = **booted;
     const std::string title = facts.name.empty() ? name_in_image(*system.title.game, path) : facts.name;
-    const BootShortfalls shortfalls{.software_fallback =
-                                        system.config.hardware_rasterizer && !system.gpu.renderer};
-    if (auto notice = boot_notice(shortfalls, title)) app.ui.notice = std::move(notice);
+    if (auto notice = boot_notice(shortfalls_of(system), title)) app.ui.notice = std::move(notice);
 
     hand_over_to(app,
                  {.system = std::move(*booted), .path = path, .title = title, .fps_since = app.clock.now()});

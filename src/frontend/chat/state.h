@@ -1,7 +1,7 @@
 // The chat overlay's side of `App`.
 #pragma once
 
-#include "frontend/start/identity.h"
+#include "frontend/chat/identity.h"
 
 struct ChatOverlay {
     ChatIdentity identity;

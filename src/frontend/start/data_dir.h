@@ -2,7 +2,7 @@
 // place.
 #pragma once
 
-#include "frontend/start/command_line.h"
+#include "frontend/command_line.h"
 
 /// `--data` as it was given, else the user's data folder, if the system has one.
 std::optional<std::filesystem::path> choose_data_dir(const CommandLine& args);

@@ -8,6 +8,7 @@
 #include "frontend/settings/store.h"
 #include "frontend/start/data_dir.h"
 #include "frontend/start/headless.h"
+#include "frontend/start/identity.h"
 #include "frontend/start/usage.h"
 
 namespace {

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "frontend/command_line.h"
 #include "frontend/settings/settings.h"
-#include "frontend/start/command_line.h"
 
 struct WindowState {
     u32 active_scale = 1;

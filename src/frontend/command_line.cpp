@@ -1,4 +1,4 @@
-#include "frontend/start/command_line.h"
+#include "frontend/command_line.h"
 
 #include <algorithm>
 
