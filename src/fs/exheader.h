@@ -2,6 +2,7 @@
 // asks of the system.
 #pragma once
 
+#include <array>
 #include <bitset>
 #include <span>
 #include <string>
@@ -41,9 +42,9 @@ struct ExHeader {
 
     u64 program_id = 0;
     u32 core_version = 0;
-    u8 new_model_mode = 0;
-    bool l2_cache = false;
-    bool fast_clock = false;
+    /// Kept as stored; nothing here depends on them.
+    u8 extra_mode = 0;
+    std::array<bool, 2> extra_flags{};
     u8 ideal_processor = 0;
     u8 affinity_mask = 0;
     u8 system_mode = 0; ///< 0 to 4: the application has 64, 96, 80, 72 or 32 MiB.

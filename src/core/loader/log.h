@@ -1,3 +1,4 @@
+// The loader's log target, which the front end's boot shares.
 #pragma once
 
 #include "base/log/log.h"

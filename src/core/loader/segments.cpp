@@ -9,6 +9,7 @@
 namespace {
 
 constexpr u64 smallest_stack = 0x4000;
+constexpr const char* code_too_small = "the code image is too small for the segments the exheader describes";
 
 struct CodeSegment {
     std::string_view name;
@@ -48,8 +49,7 @@ base::Result<void> map_segment(Memory& memory, const ExHeader& exheader, const C
         memory, exheader,
         {"a code segment", place.address, place.mapped_size(), segment.permissions, MemoryState::Code});
     TRY(physical_address);
-    if (code.size() < segment.code_offset + place.size)
-        return base::fail("the code image is too small for the segments the exheader describes");
+    if (code.size() < segment.code_offset + place.size) return base::Error{code_too_small};
     write_physical(memory, *physical_address, part_of(code, segment.code_offset, place.mapped_size()));
     loader_log.debug("mapped {} at 0x{:08X}, 0x{:X} bytes in 0x{:X}", segment.name, place.address, place.size,
                      place.mapped_size());

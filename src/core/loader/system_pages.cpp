@@ -8,39 +8,39 @@ namespace {
 
 constexpr u16 system_version = 0x0234;
 constexpr u32 system_core_version = 2;
-constexpr u32 sdk_version = 0xF297;
+constexpr u32 system_build = 0xF297;
 
 void write_config_page(u8* page, const System& system, u32 application_size) {
-    constexpr u8 retail = 1;
+    constexpr u16 environment = 0x0101;
     const PhysicalMemory& physical = system.memory.physical;
     base::store(page + 0x01, system_version);
     base::store(page + 0x10, system_core_version);
-    base::store(page + 0x14, std::array{retail, retail});
-    base::store(page + 0x18, sdk_version);
+    base::store(page + 0x14, environment);
+    base::store(page + 0x18, system_build);
     base::store<u32>(page + 0x30, system.title.game ? system.title.game->exheader.system_mode : 0);
     base::store<u32>(page + 0x40, application_size);
     base::store<u32>(page + 0x44, physical.system_area.page_count * page_size);
     base::store<u32>(page + 0x48, physical.base_area.page_count * page_size);
 
-    // The firmware's versions are the kernel's.
+    // The versions stand there twice.
     base::store(page + 0x61, system_version);
     base::store(page + 0x64, system_core_version);
-    base::store(page + 0x68, sdk_version);
+    base::store(page + 0x68, system_build);
 }
 
 void write_shared_page(u8* page, const System& system) {
-    constexpr u8 product_hardware = 1;
-    constexpr u64 wireless_address_and_state = 0x020301000007F440;
-    constexpr u8 battery_full_on_charger = 0x15;
-    base::store(page + 0x04, product_hardware);
+    constexpr u8 hardware_kind = 1;
+    constexpr u64 network_state = 0x020301000007F440;
+    constexpr u8 power_state = 0x15;
+    base::store(page + 0x04, hardware_kind);
     base::store<u8>(page + 0x05, system.config.new3ds ? 2 : 1);
     for (u8* clock_record : {page + 0x20, page + 0x40}) {
         base::store<u64>(clock_record, system.clocks.clock_base_ms);
         base::store<u64>(clock_record + 0x10, cycles_per_second);
     }
-    base::store(page + 0x60, wireless_address_and_state);
+    base::store(page + 0x60, network_state);
     base::store<f32>(page + 0x80, std::clamp(system.config.depth_3d, 0.0f, 1.0f));
-    base::store(page + 0x85, battery_full_on_charger);
+    base::store(page + 0x85, power_state);
 }
 
 } // namespace
