@@ -5,9 +5,15 @@
 namespace {
 
 constexpr size_t footer_size = 8;
-constexpr u32 largest_growth = 256 << 20;
 constexpr size_t shortest_run = 3;
 constexpr size_t nearest_source = 3;
+
+/// Two bytes of stream give 18 at most. Growth far beyond that would only be zeros, asked for by a footer
+/// that is damaged or is none.
+u64 largest_growth(u64 packed_length) {
+    constexpr u64 slack = 1 << 20;
+    return 9 * packed_length + slack;
+}
 
 /// Decodes `packed` from `read` down to `floor` into the end of `plain`.
 base::Result<void, BlzFault> decode_stream(std::span<const u8> packed, size_t read, size_t floor,
@@ -55,7 +61,7 @@ base::Result<std::vector<u8>, BlzFault> blz_decode(std::span<const u8> packed) {
     const u32 growth = footer.read<u32>();
     const size_t packed_length = bits(lengths, 0, 24);
     const size_t trailer_length = bits(lengths, 24, 8);
-    if (std::max(packed_length, trailer_length) > packed.size() || growth > largest_growth)
+    if (std::max(packed_length, trailer_length) > packed.size() || growth > largest_growth(packed_length))
         return BlzFault::footer_points_outside;
 
     std::vector<u8> plain(packed.size() + growth);

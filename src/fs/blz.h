@@ -9,7 +9,7 @@
 
 enum class BlzFault : u8 {
     shorter_than_footer,
-    footer_points_outside, ///< Or asks for more than 256 MiB of growth, which no console could hold.
+    footer_points_outside, ///< Or asks for far more growth than the stream could fill.
     reference_truncated,
     run_underflows_output,
     run_reads_past_output,

@@ -87,7 +87,7 @@ TEST_CASE("backward LZ streams") {
         {"\x08\0\0\x08\0\0\0\0"s, "\x08\0\0\x08\0\0\0\0"s},
         {"1234567", malformed + "buffer shorter than the footer"},
         {"\x09\0\0\x08\0\0\0\0"s, malformed + "footer points outside the buffer"},
-        {"\x08\0\0\x08\xFF\xFF\xFF\xFF"s, malformed + "footer points outside the buffer"},
+        {"\x08\0\0\x08\0\0\0\x08"s, malformed + "footer points outside the buffer"},
         {"\0\x80\x0A\0\0\x08\0\0\0\0"s, malformed + "back-reference truncated"},
         {"\0\xF0\x80\x0B\0\0\x08\0\0\0\0"s, malformed + "run underflows the output"},
         {"\0\0ab\x20\x0D\0\0\x08\0\0\0\0"s, malformed + "run reads past the output"},

@@ -39,7 +39,7 @@ TEST_CASE("the same game opens from a partition, a cartridge and an archive") {
         CAPTURE(file);
         const Ncch game = open_packaged(file);
         CHECK(game.header.program_id == packaged_program_id);
-        CHECK(game.header.product_code == "CTR-P-TEST");
+        CHECK(game.header.product_code == "MVK-P-TEST");
         CHECK_FALSE(game.header.needs_new_model());
         CHECK(*blz_decompress(game.exefs_section(".code").value()) == packaged_bytes("game.code"));
         CHECK_FALSE(game.exefs_section("banner"));
