@@ -84,7 +84,7 @@ class Booting(MorvekCase):
 
         self.assertIn("Exited after 1 frames", self.morvek("game.3ds", "--headless", 600).stdout)
         self.assertEqual(re.findall(r"morvek_core::loader\] (.*)", self.log())[:5], [
-            "loaded game [CTR-P-TEST] title=000400000FB00700 v2",
+            "loaded game [MVK-P-TEST] title=000400000FB00700 v2",
             "the update to v2.0.0 from ./b newest.CIA",
             "DLC v0.0.0 from ./y dlc.cia, 1 of its 2 contents",
             "DLC v0.0.0 from ./z dlc.cia, 2 of its 2 contents",

@@ -39,7 +39,7 @@ def make_cxi(
     romfs: Mapping[str, bytes] | None = None,
     icon: bytes | None = None,
     compress: bool = False,
-    product_code: str = "CTR-P-TEST",
+    product_code: str = "MVK-P-TEST",
     model: str = "first",
     **needs,
 ) -> bytes:
@@ -63,7 +63,7 @@ def make_cxi(
     return image
 
 
-def make_data_partition(romfs: Mapping[str, bytes], *, program_id: int, product_code: str = "CTR-M-TEST") -> bytes:
+def make_data_partition(romfs: Mapping[str, bytes], *, program_id: int, product_code: str = "MVK-M-TEST") -> bytes:
     return _assemble(program_id, product_code, "first", b"", {}, romfs)
 
 
