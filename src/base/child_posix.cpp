@@ -124,9 +124,10 @@ std::string read_stream(const Descriptor& stream) {
 
 /// The streams are files in memory: unlike pipes they never fill up, so nobody has to drain them.
 struct Child::Handles {
+    // In the order of the streams: were ours closed, each takes the very number that the child needs it at.
+    Descriptor nothing{open("/dev/null", O_RDWR | O_CLOEXEC)};
     Descriptor output{memfd_create("output", MFD_CLOEXEC)};
     Descriptor errors{memfd_create("errors", MFD_CLOEXEC)};
-    Descriptor nothing{open("/dev/null", O_RDWR | O_CLOEXEC)};
     Descriptor lifeline;
     Descriptor end_signal; // readable once the child has ended; old kernels have none
     pid_t guard = 0;
