@@ -52,10 +52,10 @@ static const CombinerStage surface[] = {
 };
 
 static const Light lights[] = {
-    {.direction = {-0.5f, 0.7f, 0.75f, 0}, .diffuse = 0xD8CCB4, .specular = 0xB0A898},
-    {.direction = {1, -0.1f, 0.25f, 0}, .diffuse = 0x485878, .specular = 0x5070A8},
+    {.direction = {-0.45f, 0.45f, 0.9f, 0}, .diffuse = 0xC8BCA4, .specular = 0x787064},
+    {.direction = {1, -0.35f, 0.45f, 0}, .diffuse = 0x70748C, .specular = 0x5070A8},
 };
-static const u32 ambient_light = 0x40405A;
+static const u32 ambient_light = 0x484858;
 
 /// Takes the face that looks along z to its place.
 static Vec4 face_rotation(u32 face) {
@@ -98,7 +98,7 @@ void create_cube(void) {
     }
     inlay = create_inlay();
     gpu_set_lights(lights, COUNT_OF(lights), ambient_light);
-    gpu_set_highlight(5);
+    gpu_set_highlight(6);
 }
 
 /// Also turns the picture by a quarter, as the framebuffer wants it.

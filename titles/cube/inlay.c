@@ -17,8 +17,9 @@ typedef struct {
 
 /// From the nearest point on a band's middle line to the texel at (x, y).
 static Offset offset_from_band(float x, float y) {
-    const float radius = CELL_SIZE / 2.0f, last = CELLS * CELL_SIZE - 0.001f;
-    const float inside_x = clamp(x - MARGIN, 0, last), inside_y = clamp(y - MARGIN, 0, last);
+    // Just inside the cells, and so never on the corner that an arc goes round.
+    const float first = 0.001f, last = CELLS * CELL_SIZE - first, radius = CELL_SIZE / 2.0f;
+    const float inside_x = clamp(x - MARGIN, first, last), inside_y = clamp(y - MARGIN, first, last);
     const u32 column = (u32)inside_x / CELL_SIZE, row = (u32)inside_y / CELL_SIZE;
     const float u = inside_x - column * CELL_SIZE, v = inside_y - row * CELL_SIZE;
 

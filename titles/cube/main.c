@@ -6,38 +6,37 @@
 
 enum { FRAMES_PER_TURN = 600 };
 
-static const u32 night = 0x0D0F24FF;
-
-static Shapes create_backdrop(void) {
+static void create_backdrop(RenderTarget* target) {
     Shapes backdrop = create_shapes(1024);
     add_gradient(&backdrop, 0, SCREEN_HEIGHT, color_vector(0x0D0F24, 1), color_vector(0x1B1F42, 1));
     add_glow(&backdrop, (Point){200, 110}, (Point){260, 190}, color_vector(0x4A55B0, 0.6f));
     add_glow(&backdrop, (Point){200, 196}, (Point){190, 34}, color_vector(0x8C96F0, 0.3f));
-    return backdrop;
+    gpu_begin(target);
+    draw_shapes(&backdrop, target);
+    gpu_keep_as_background(target);
 }
 
 static Vec4 attitude_at(float turns) {
-    const Vec4 spin = rotation(0, 1, 0, turns), tumble = rotation(1, 0, 0, 0.08f + 0.05f * sine(2 * turns));
+    const Vec4 spin = rotation(0, 1, 0, turns), tumble = rotation(1, 0, 0, 0.055f + 0.03f * sine(2 * turns));
     return combined(rotation(0, 0, 1, 0.03f * cosine(turns)), combined(tumble, spin));
 }
 
 int main(void) {
     gsp_start();
     RenderTarget top = create_render_target(SCREEN_TOP), bottom = create_render_target(SCREEN_BOTTOM);
-    const Shapes backdrop = create_backdrop();
+    create_backdrop(&top);
     create_cube();
-    create_panel();
+    create_panel(&bottom);
 
     for (u32 frame = 0;; frame = (frame + 1) % FRAMES_PER_TURN) {
         const float turns = (float)frame / FRAMES_PER_TURN;
         const Vec4 attitude = attitude_at(turns);
 
-        gpu_begin(&top, night);
-        draw_shapes(&backdrop, &top);
+        gpu_begin(&top);
         draw_cube(attitude, 0.1f + 0.06f * sine(3 * turns));
         gpu_present(&top);
 
-        gpu_begin(&bottom, night);
+        gpu_begin(&bottom);
         draw_panel(&bottom, attitude);
         gpu_present(&bottom);
 

@@ -3,5 +3,7 @@
 
 #include "gpu.h"
 
-void create_panel(void);
+/// Draws what never changes into the target's background.
+void create_panel(RenderTarget* target);
+
 void draw_panel(const RenderTarget* target, Vec4 attitude);

@@ -41,7 +41,7 @@ enum {
 };
 
 enum { LIST_CAPACITY = 8192, MAX_COMMAND_VALUES = 256 };
-enum { IN_ORDER = 0x76543210 };
+enum { IN_ORDER = 0x76543210, OPAQUE_BLACK = 0x000000FF };
 
 static u32* list;
 static u32 list_length;
@@ -99,16 +99,24 @@ void gpu_submit(void) {
     list_length = 0;
 }
 
+static u32 color_size(const RenderTarget* target) {
+    return 4 * target->width * target->height;
+}
+
+static u32 depth_size(const RenderTarget* target) {
+    return 2 * target->width * target->height;
+}
+
 RenderTarget create_render_target(Screen screen) {
     const u32 columns = screen == SCREEN_TOP ? TOP_SCREEN_WIDTH : BOTTOM_SCREEN_WIDTH;
     RenderTarget target = {.screen = screen, .width = 2 * SCREEN_HEIGHT, .height = 2 * columns};
-    target.color = allocate_vram(4 * target.width * target.height);
-    target.depth = allocate_vram(2 * target.width * target.height);
+    target.color = allocate_vram(color_size(&target));
+    target.depth = allocate_vram(depth_size(&target));
     for (u32 i = 0; i < 2; ++i) target.framebuffers[i] = allocate_linear(3 * SCREEN_HEIGHT * columns);
     return target;
 }
 
-void gpu_begin(const RenderTarget* target, u32 color) {
+void gpu_begin(const RenderTarget* target) {
     enum {
         DEPTH_16_BITS = 0,
         ALL_CHANNELS = 0xF,
@@ -117,8 +125,9 @@ void gpu_begin(const RenderTarget* target, u32 color) {
         BY_SOURCE_ALPHA = 0x76760000
     };
     gpu_submit();
-    gsp_fill(target->color, 4 * target->width * target->height, color);
-    gsp_fill(target->depth, 2 * target->width * target->height, 0);
+    if (target->background) gsp_copy(target->color, target->background, color_size(target));
+    else gsp_fill(target->color, color_size(target), OPAQUE_BLACK);
+    gsp_fill(target->depth, depth_size(target), 0);
 
     gpu_write(REG_COLOR_ADDRESS, physical_address(target->color) / 8);
     gpu_write(REG_DEPTH_ADDRESS, physical_address(target->depth) / 8);
@@ -132,6 +141,12 @@ void gpu_begin(const RenderTarget* target, u32 color) {
     gpu_write(REG_DEPTH_MAP, 1);
     gpu_write(REG_COLOR_OPERATION, BLENDING);
     gpu_write(REG_BLEND_FUNCTION, BY_SOURCE_ALPHA);
+}
+
+void gpu_keep_as_background(RenderTarget* target) {
+    gpu_submit();
+    if (!target->background) target->background = allocate_linear(color_size(target));
+    gsp_copy(target->background, target->color, color_size(target));
 }
 
 void gpu_present(RenderTarget* target) {

@@ -17,14 +17,18 @@ typedef struct {
     Screen screen;
     u32 width, height;
     void *color, *depth;
+    void* background; ///< null: black
     void* framebuffers[2];
     u32 frames;
 } RenderTarget;
 
 RenderTarget create_render_target(Screen screen);
 
-/// Clears the target to a colour (0xRRGGBBAA) and makes it the one that is drawn into.
-void gpu_begin(const RenderTarget* target, u32 color);
+/// Clears the target to its background and makes it the one that is drawn into.
+void gpu_begin(const RenderTarget* target);
+
+/// Submits, and makes the result the target's background: what never changes need not be drawn again.
+void gpu_keep_as_background(RenderTarget* target);
 
 /// Submits, and shows the result from the next vertical blank on.
 void gpu_present(RenderTarget* target);

@@ -17,6 +17,8 @@ public:
 
     u64 row_offset(u32 y) const { return pixel_index(buffer, 0, y) * pixel_size; }
 
+    std::span<const u32> all() const { return offsets; }
+
     /// The offsets of those pixels of a row that lie wholly within `size` bytes.
     std::span<const u32> within(u64 row, u64 size) const {
         const auto fits = [&](u32 offset) { return row + offset + pixel_size <= size; };
@@ -51,14 +53,16 @@ void decode_line(ColorFormat format, std::span<const u8> bytes, const Columns& c
     line.resize(offsets.size());
     with_format(format, [&](auto constant) {
         u32* color = line.data();
-        for (const u32 offset : offsets) *color++ = decode_pixel(constant, bytes.data() + row + offset);
+        const u8* start = offsets.empty() ? nullptr : &bytes[row];
+        for (const u32 offset : offsets) *color++ = decode_pixel(constant, start + offset);
     });
 }
 
 void encode_line(ColorFormat format, const Line& line, u8* row, std::span<const u32> offsets) {
     with_format(format, [&](auto constant) {
         const u32* color = line.data();
-        for (const u32 offset : offsets.first(line.size())) encode_pixel(constant, *color++, row + offset);
+        u8* const start = row;
+        for (const u32 offset : offsets.first(line.size())) encode_pixel(constant, *color++, start + offset);
     });
 }
 
@@ -100,58 +104,68 @@ void halve_line(Line& upper, const Line& lower) {
     upper.resize(count);
 }
 
-/// The usual way to smooth a frame's edges: whole tiles of `Rgba8`, halved both ways.
-bool halves_whole_tiles(const DisplayTransfer& transfer) {
-    const auto fits = [](const TransferBuffer& buffer) {
-        return buffer.tiled && buffer.format == ColorFormat::Rgba8 && buffer.width % tile_size == 0;
-    };
-    return fits(transfer.input) && fits(transfer.output) && transfer.y_scale == 2 && !transfer.flip &&
-           transfer.count_w % tile_size == 0 && transfer.count_h % tile_size == 0;
-}
-
-/// In Z order every four pixels in a row are a square, so an input tile shrinks to a quarter of an output
-/// tile.
-void halve_tile(const u8* tile, u8* quarter) {
+/// The usual way to smooth a frame's edges, from tiled `Rgba8`. In Z order the two or four pixels that make one
+/// lie in a row, so one load fetches them.
+template <u32 y_scale> void halve_tiled_rgba8(const u8* row, std::span<const u32> offsets, Line& line) {
     const __m128i zero = _mm_setzero_si128();
-    for (u32 pixel = 0; pixel < tile_pixels / 4; ++pixel) {
-        const __m128i square = _mm_loadu_si128(reinterpret_cast<const __m128i*>(tile) + pixel);
-        const __m128i pairs = _mm_add_epi16(_mm_unpacklo_epi8(square, zero), _mm_unpackhi_epi8(square, zero));
+    line.resize(offsets.size() / 2);
+    const u32* offset = offsets.data();
+    for (u32& color : line) {
+        const auto* pixels = reinterpret_cast<const __m128i_u*>(row + *offset);
+        const __m128i samples = y_scale == 2 ? _mm_loadu_si128(pixels) : _mm_loadl_epi64(pixels);
+        const __m128i pairs = _mm_add_epi16(_mm_unpacklo_epi8(samples, zero), _mm_unpackhi_epi8(samples, zero));
         const __m128i sums = _mm_add_epi16(pairs, _mm_srli_si128(pairs, 8));
-        const __m128i means = _mm_srli_epi16(_mm_add_epi16(sums, _mm_set1_epi16(2)), 2);
-        base::store(quarter + 4 * pixel, _mm_cvtsi128_si32(_mm_packus_epi16(means, zero)));
+        const __m128i means = _mm_srli_epi16(_mm_add_epi16(sums, _mm_set1_epi16(y_scale)), y_scale);
+        color = __builtin_bswap32(static_cast<u32>(_mm_cvtsi128_si32(_mm_packus_epi16(means, zero))));
+        offset += 2;
     }
 }
 
-void transfer_pixels(const DisplayTransfer& transfer, std::span<const u8> input, std::span<u8> output) {
-    constexpr u32 tile_bytes = 4 * tile_pixels;
-    for (u32 y = 0; y < transfer.count_h; y += tile_size / 2) {
-        for (u32 x = 0; x < transfer.count_w; x += tile_size / 2) {
-            const u64 from = 4 * pixel_index(transfer.input, 2 * x, 2 * y);
-            const u64 to = 4 * pixel_index(transfer.output, x, y);
-            if (from + tile_bytes > input.size() || to + tile_bytes / 4 > output.size()) break;
-            halve_tile(&input[from], &output[to]);
+/// Gives the input a line at a time, decoded and scaled down.
+class LineReader {
+public:
+    LineReader(const DisplayTransfer& request, std::span<const u8> input)
+        : transfer(request), bytes(input), columns(request.input, request.count_w * request.x_scale) {}
+
+    /// Shorter than `count_w` where the input ends.
+    Line& read(u32 output_y) {
+        const u32 y = output_y * transfer.y_scale;
+        if (halves_quickly(y)) {
+            const auto halve = transfer.y_scale == 2 ? halve_tiled_rgba8<2> : halve_tiled_rgba8<1>;
+            halve(&bytes[columns.row_offset(y)], columns.all(), line);
+            return line;
         }
+        decode_line(transfer.input.format, bytes, columns, y, line);
+        if (transfer.y_scale == 2) decode_line(transfer.input.format, bytes, columns, y + 1, line_below);
+        if (transfer.x_scale == 2) halve_line(line, line_below);
+        return line;
     }
-}
+
+private:
+    bool halves_quickly(u32 y) const {
+        if (transfer.x_scale != 2 || !transfer.input.tiled || transfer.input.format != ColorFormat::Rgba8) return false;
+        const u64 last_row = columns.row_offset(y + transfer.y_scale - 1);
+        return columns.within(last_row, bytes.size()).size() == columns.all().size();
+    }
+
+    const DisplayTransfer& transfer;
+    std::span<const u8> bytes;
+    Columns columns;
+    Line line, line_below;
+};
 
 } // namespace
 
 void convert_pixels(const DisplayTransfer& transfer, std::span<const u8> input, std::span<u8> output,
                     u64 output_offset, std::set<u32>* colors) {
-    if (!colors && halves_whole_tiles(transfer)) return transfer_pixels(transfer, input, output);
-
-    const Columns from(transfer.input, transfer.count_w * transfer.x_scale);
+    LineReader reader(transfer, input);
     const Columns to(transfer.output, transfer.count_w);
-    Line line, line_below;
     for (u32 y = 0; y < transfer.count_h; ++y) {
         const u64 row = to.row_offset(transfer.flip ? transfer.output.height - 1 - y : y) - output_offset;
         const auto offsets = to.within(row, output.size());
         if (offsets.empty()) continue;
 
-        decode_line(transfer.input.format, input, from, y * transfer.y_scale, line);
-        if (transfer.y_scale == 2) decode_line(transfer.input.format, input, from, 2 * y + 1, line_below);
-        if (transfer.x_scale == 2) halve_line(line, line_below);
-
+        Line& line = reader.read(y);
         line.resize(std::min(line.size(), offsets.size()));
         encode_line(transfer.output.format, line, &output[row], offsets);
         if (colors) colors->insert(line.begin(), line.end());
