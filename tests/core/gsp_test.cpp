@@ -1,0 +1,191 @@
+#include <doctest/doctest.h>
+
+#include "support/bare_console.h"
+#include "support/command_list_builder.h"
+#include "support/log_capture.h"
+
+namespace {
+
+using Words = std::vector<u32>;
+
+constexpr u32 vram = vram_virtual_base;
+constexpr u32 page = 0x10002000, top_info = page + 0x200, queue = page + 0x800;
+
+/// A title that has registered and mapped the shared page.
+struct Gsp : BareConsole {
+    Gsp() {
+        memory.map_physical(vram, vram_base, vram_size, permission::read_write, MemoryState::Static);
+        registration = register_event(event.handle);
+        constexpr u32 map_memory_block = 0x1F;
+        REQUIRE(svc(map_memory_block, {registration.back(), page, 3, 3}) == 0);
+    }
+
+    Words ask(std::initializer_list<u32> words) { return request("gsp::Gpu", words); }
+    Words register_event(Handle handle) { return ask({0x00130042, 1, 0, handle}); }
+    void trigger() { CHECK(ask({0x000C0000}) == Words{0x000C0040, 0}); }
+    bool& signaled() { return kernel.objects.get<Event>(event.id)->signaled; }
+
+    void enqueue(std::initializer_list<u32> words) {
+        const u8 count = bus_read8(memory, queue + 1);
+        write_words(queue + 0x20 + 32 * ((bus_read8(memory, queue) + count) % 15), words);
+        bus_write8(memory, queue + 1, count + 1);
+    }
+
+    void post_top_framebuffer(u32 index, u32 left) {
+        write_words(top_info + 4 + 28 * index, {9, left, left + 8, 720, 0x41});
+        bus_write32(memory, top_info, 0xFFFF0100 | index);
+    }
+
+    Words take_interrupts() {
+        Words ids;
+        const u32 first = bus_read8(memory, page), count = bus_read8(memory, page + 1);
+        for (u32 i = 0; i < count; ++i) ids.push_back(bus_read8(memory, page + 12 + (first + i) % 52));
+        bus_write16(memory, page, static_cast<u16>((first + count) % 52));
+        CHECK(std::exchange(signaled(), false) == (count != 0));
+        return ids;
+    }
+
+    NewObject event = kernel.create_event(ResetType{}, "interrupts");
+    Words registration;
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(Gsp, "registering gives one shared page and holds the latest event") {
+    CHECK(registration == Words{0x00130082, 0x2A07, 0, 0, *system.gsp.shared_memory_handle});
+    CHECK(kernel.objects.references(event.id) == 2);
+
+    const NewObject other = kernel.create_event(ResetType{}, "other");
+    CHECK(register_event(other.handle) == registration);
+    CHECK(kernel.objects.references(event.id) == 1);
+    CHECK(ask({0x00140000}) == Words{0x00140040, 0});
+    CHECK(kernel.objects.references(other.id) == 1);
+    CHECK(!system.gsp.relay_handle);
+}
+
+TEST_CASE("without a free page registering fails, and nothing is queued") {
+    BareConsole console;
+    while (take_pages(console.memory, FcramRegion::base, 1 << 20, PageSearch::upwards)) {}
+    while (take_pages(console.memory, FcramRegion::base, page_size, PageSearch::upwards)) {}
+    CHECK(console.request("gsp::Gpu", {0x00130042, 1, 0, 0}) == Words{0x00130040, 0xD86007F3});
+    console.request("gsp::Gpu", {0x000C0000});
+    end_of_frame(console.system);
+    CHECK(console.memory.unmapped_accesses.total == 0);
+}
+
+TEST_CASE_FIXTURE(Gsp, "plain commands are answered, and only two kinds are left to the dispatcher") {
+    CHECK(ask({0x00120000, 7, 7}) == Words{0x00120080, 0, 0});
+    for (const u32 id : {0x08, 0x0A, 0x16, 0x1F}) CHECK(ask({id << 16, 7}) == Words{id << 16 | 0x40, 0});
+    CHECK(system.gsp.rights_held);
+    CHECK(system.ipc.unhandled_commands.empty());
+    for (const u32 id : {0x00, 0x1D, 0x20}) ask({id << 16});
+    CHECK(system.ipc.unhandled_commands.size() == 3);
+
+    ask({0x000B0040, 1});
+    CHECK(system.screens.force_black);
+    ask({0x000B0040, 0x100});
+    CHECK(!system.screens.force_black);
+}
+
+TEST_CASE_FIXTURE(Gsp, "IO registers are written plainly, under a mask or repeatedly, and read back") {
+    write_words(scratch, {0x11111111, 0x22222222, 0xFF00, 0xFF});
+    ask({0x00010082, 0x400010, 8, 0, scratch});
+    ask({0x00020084, 0x400014, 8, 0, scratch, 0, scratch + 8});
+    ask({0x00030082, 0x40001C, 8, 0, scratch});
+
+    const LogCapture log;
+    CHECK(ask({0x00010082, 0x400010, 132, 0, scratch + 64}) == Words{0x00010040, 0});
+    ask({0x00010082, 0x420000, 4, 0, scratch});
+    CHECK(log.has("gsp WriteHWRegs out of range: offset 0x400010 size 0x84"));
+    CHECK(log.messages().size() == 2);
+
+    ask({0x00040080, 0x400010, 20, 0, scratch});
+    Words read;
+    for (u32 i = 0; i < 5; ++i) read.push_back(read_word(memory, scratch, i));
+    CHECK(read == Words{0x11111111, 0x22221122, 0x22, 0x22222222, 0});
+}
+
+TEST_CASE_FIXTURE(Gsp, "a swap is stored physically and described virtually") {
+    ask({0x00050200, 0, 1, vram, 0x14000100, 720, 0x41});
+    ask({0x00050200, 1, 0, 0x14000200, 0, 480, 2, 0, 0, 0, 7});
+    CHECK(system.gpu.screens[0].buffer1_right == 0x20000100);
+    CHECK(ask({0x00180000}) == Words{0x00180240, 0, vram, 0x14000100, 0x41, 720, 0x14000200, 0, 2, 480});
+    CHECK(command_buffer()[10] == 0);
+}
+
+TEST_CASE_FIXTURE(Gsp, "each kind of work is done and raises its interrupt, asked for or queued") {
+    const u32 list_size = CommandListBuilder{}.write(1, 77).store(memory, vram_base + 0x4000);
+    constexpr u32 value = 0x44332211, last = vram + vram_size - 8;
+    SUBCASE("asked for") {
+        ask({0x000F0200, vram, value, vram + 256, last, value, last + 8, 0x200, 0x100});
+        CHECK(ask({0x000D0140, vram, vram + 0x1000, 0x80008, 0x80008, 0x1000}) == Words{0x000D0040, 0});
+        ask({0x000E0140, vram, vram + 0x2000, 4, 0, 0});
+        ask({0x000700C0, last, scratch, 4});
+        ask({0x00060080, vram + 0x4007, list_size + 3});
+    }
+    SUBCASE("queued") {
+        bus_write32(memory, queue, 0xFFFF000E);
+        enqueue({0xFF02, vram, value, vram + 256, last, value, last + 8, 0x01000300});
+        enqueue({3, vram, vram + 0x1000, 0x80008, 0x80008, 0x1000});
+        enqueue({4, vram, vram + 0x2000, 4, 0, 0});
+        enqueue({5});
+        enqueue({6});
+        enqueue({0, last, scratch, 4});
+        enqueue({1, vram + 0x4007, list_size + 3});
+        const LogCapture log;
+        trigger();
+        CHECK(log.messages() == std::vector<std::string>{"unknown GX command 0x06"});
+        CHECK(bus_read32(memory, queue) == 6);
+    }
+    CHECK(take_interrupts() == Words{0, 1, 4, 4, 6, 5});
+    CHECK(bus_read32(memory, vram + 0x1000) == 0x22443322);
+    CHECK(bus_read32(memory, vram + 0x2000) == value);
+    CHECK(bus_read32(memory, scratch) == 0x11332211);
+    CHECK(system.gpu.registers[1] == 77);
+
+    ask({0x000F0200, 0, value, 8, vram, value, vram, 0, 0});
+    CHECK(take_interrupts().empty());
+}
+
+TEST_CASE_FIXTURE(Gsp, "a full interrupt queue loses the next one and says so") {
+    bus_write16(memory, page, 51 << 8 | 10);
+    signal_gsp_interrupt(system, GspInterrupt::dma);
+    CHECK(bus_read8(memory, page + 12 + 9) == 6);
+    CHECK(std::exchange(signaled(), false));
+    signal_gsp_interrupt(system, GspInterrupt::transfer);
+    CHECK(bus_read32(memory, page) == (1 << 16 | 52 << 8 | 10));
+    CHECK(!signaled());
+}
+
+TEST_CASE_FIXTURE(Gsp, "a second swap in one frame holds the queue until the first is shown") {
+    post_top_framebuffer(0, vram);
+    for (u32 round = 0; round < 2; ++round) {
+        enqueue({0});
+        trigger();
+        CHECK(take_interrupts() == Words{6});
+    }
+    post_top_framebuffer(1, vram + 0x100);
+    enqueue({0});
+    trigger();
+    trigger();
+    CHECK(take_interrupts().empty());
+    CHECK(system.gpu.screens[0].shown_left() == 0);
+
+    end_of_frame(system);
+    CHECK(take_interrupts() == Words{6, 2, 3});
+    CHECK(std::bit_cast<std::array<u32, 7>>(system.gpu.screens[0]) ==
+          std::array<u32, 7>{0, 0, vram_base + 0x100, vram_base + 0x108, 720, 0x41, 1});
+    CHECK(bus_read32(memory, top_info) == 1);
+
+    post_top_framebuffer(0, vram);
+    enqueue({0});
+    trigger();
+    CHECK(take_interrupts() == Words{6});
+}
+
+TEST_CASE_FIXTURE(Gsp, "a command that queues itself again does not hang the console") {
+    write_words(scratch, {0x100});
+    enqueue({0, scratch, queue, 4});
+    trigger();
+    CHECK(take_interrupts().size() == 52);
+}

@@ -1,0 +1,242 @@
+// What programs compute. Every case runs on the interpreter and on each batch kernel.
+#include <doctest/doctest.h>
+
+#include <cmath>
+#include <random>
+
+#include <fmt/ranges.h>
+
+#include "gpu/shader/arithmetic.h"
+#include "gpu/shader/batch.h"
+#include "gpu/shader/dispatch.h"
+#include "gpu/shader/interpreter.h"
+#include "support/log_capture.h"
+#include "support/shader_assembler.h"
+
+namespace {
+
+constexpr f32 inf = INFINITY, not_a_number = NAN;
+
+/// Bit for bit, but for the sign and payload of a NaN, which no instruction can tell.
+bool same(const Vec4& a, const Vec4& b) {
+    return std::equal(a.begin(), a.end(), b.begin(), [](f32 x, f32 y) {
+        return std::bit_cast<u32>(x) == std::bit_cast<u32>(y) || (std::isnan(x) && std::isnan(y));
+    });
+}
+
+template <class List> bool same(const List& a, const List& b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](auto& x, auto& y) { return same(x, y); });
+}
+
+struct Outcome {
+    std::vector<OutputRecord> outputs;
+    std::vector<EmittedTriangles> triangles;
+};
+
+/// Gives the interpreter's outcome, after checking that the batch shader's is the same.
+Outcome run_everywhere(const ShaderUnit& unit, const std::vector<InputRecord>& inputs) {
+    Outcome expected;
+    InterpreterState state;
+    for (const InputRecord& input : inputs) {
+        EmitBuffer emit;
+        state.inputs = input;
+        run_interpreter(unit, *unit.program_info, state, &emit);
+        expected.outputs.push_back(state.outputs);
+        expected.triangles.push_back(emit.triangles);
+    }
+    for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()}) {
+        Outcome batched;
+        BatchShader shader(unit, *unit.program_info, kernel);
+        shader.shade_vertices(inputs, batched.outputs);
+        shader.run_geometry(inputs, batched.triangles);
+        CHECK(same(batched.outputs, expected.outputs));
+        CHECK(same(batched.triangles, expected.triangles));
+    }
+    return expected;
+}
+
+/// cN is (N, N + 0.5, 0, 1); b1 is set; i0 runs four times from 10 in steps of -2, i1 twice from 0.
+ShaderUnit unit_running(const std::string& text) {
+    ShaderUnit unit = unit_with_program(assemble_shader(text + "; End"));
+    for (u32 i = 0; i < float_uniform_count; ++i) unit.float_uniforms[i] = {f32(i), i + 0.5f, 0, 1};
+    unit.bool_uniforms = 2;
+    unit.int_uniforms = {0xFE0A03, 0x010001};
+    return unit;
+}
+
+struct Case {
+    const char* program;
+    Vec4 v0, v1, o0;
+};
+
+void check_cases(std::initializer_list<Case> cases) {
+    for (const Case& c : cases) {
+        const Vec4 result = run_everywhere(unit_running(c.program), {{c.v0, c.v1}}).outputs[0][0];
+        INFO(fmt::format("{} gives {}", c.program, result));
+        CHECK(same(result, c.o0));
+    }
+}
+
+class RandomPrograms {
+public:
+    ShaderUnit unit() {
+        ShaderCode code;
+        for (u32 pc = 0; pc < length; ++pc) code.words.push_back(below(4) == 0 ? flow_word(pc) : arithmetic_word());
+        code.words.resize(length + 8, u32(PicaOpcode::End) << 26);
+        for (u32 i = 0; i < 128; ++i) code.descriptors.push_back(word());
+
+        ShaderUnit made = unit_with_program(code);
+        for (Vec4& uniform : made.float_uniforms) uniform = vector();
+        for (u32& uniform : made.int_uniforms) uniform = word() & 0xFF3F03;
+        made.bool_uniforms = static_cast<u16>(word());
+        made.entry_point = below(3);
+        return made;
+    }
+
+    std::vector<InputRecord> inputs() {
+        std::vector<InputRecord> records(1 + below(20));
+        for (InputRecord& record : records)
+            for (Vec4& input : record) input = vector();
+        return records;
+    }
+
+private:
+    static constexpr u32 length = 60;
+
+    u32 word() { return static_cast<u32>(engine()); }
+    u32 below(u32 end) { return word() % end; }
+
+    Vec4 vector() {
+        constexpr f32 special[] = {0, -0.0f, inf, -inf, not_a_number, 1, 3e9f, -3e9f, 1e-40f, 200};
+        Vec4 made;
+        for (f32& value : made) value = below(8) == 0 ? special[below(std::size(special))] : below(2000) / 100.0f - 10;
+        return made;
+    }
+
+    u32 arithmetic_word() {
+        constexpr u32 often[] = {0x12, 0x2E, 0x2F, 0x30, 0x35, 0x38, 0x3D};
+        return (below(3) == 0 ? often[below(std::size(often))] : below(0x1D)) << 26 | word() >> 6;
+    }
+
+    /// Mostly forwards, or nearly every program would run into the limit of steps.
+    u32 flow_word(u32 pc) {
+        using enum PicaOpcode;
+        constexpr PicaOpcode opcodes[] = {IfC,  IfC,  IfC,  JmpC, CallC, BreakC, BreakC,  Break,
+                                          Call, CallU, IfU, JmpU, Loop,  Loop,   SetEmit, Emit, Emit};
+        const u32 target = below(400) == 0 ? below(length) : pc + 1 + below(6);
+        return u32(opcodes[below(std::size(opcodes))]) << 26 | below(16) << 22 | target << 10 | below(5);
+    }
+
+    std::mt19937 engine{1};
+};
+
+} // namespace
+
+TEST_CASE("arithmetic") {
+    constexpr f32 limit = 127.99610137939453f;
+    check_cases({
+        {"Nop", {}, {}, {0, 0, 0, 0}},
+        {"Mov o0 r5", {}, {}, {0, 0, 0, 1}},
+        {"Mov o0.xzw -v0.wwxy", {1, 0, 3, 4}, {}, {-4, 0, -1, -0.0f}},
+        {"Mov r0 v0; Mov r0 r0.wzyx; Add o0 r0 v1", {1, 2, 3, 4}, {10, 20, 30, 40}, {14, 23, 32, 41}},
+        {"Mul o0 v0 v1", {0, not_a_number, -inf, -2}, {inf, 0, 0, 0}, {0, not_a_number, 0, -0.0f}},
+        {"Mad o0 v0 c3 v1", {2, 2, inf, 2}, {1, 1, 1, 1}, {7, 8, 1, 3}},
+        {"MadI o0 v0 v1 c3", {2, 2, 2, 2}, {1, 2, 3, 4}, {5, 7.5f, 6, 9}},
+        {"Dp4 o0 v0 v1", {0, 1, 0, 3}, {inf, 2, 0, 1}, {5, 5, 5, 5}},
+        {"Dp3 o0.x v0 v1", {1e8f, 1, -1e8f, 9}, {1, 1, 1, 9}, {0, 0, 0, 0}},
+        {"Dph o0.x v0 v1; DphI o0.y v0 c2", {1, 2, 3, not_a_number}, {1, 1, 1, 4}, {10, 8, 0, 0}},
+        {"Dst o0 v0 v1", {9, 2, 3, 9}, {9, 5, 9, 7}, {1, 10, 3, 7}},
+        {"Ex2 o0.x v0; Lg2 o0.y v0.y; Lg2 o0.z v0.z; Lg2 o0.w v0.w", {-3, 1024, 0, -1}, {}, {0.125f, 10, -inf, not_a_number}},
+        {"Rcp o0.xy v0; Rsq o0.z v0.y; Rsq o0.w v0.z", {-0.0f, 4, -1}, {}, {-inf, -inf, 0.5f, not_a_number}},
+        {"LitP o0 v0", {-3, 200, 5, not_a_number}, {}, {0, limit, 0, 0}},
+        {"LitP o0 v0", {3, -200, 5, 2}, {}, {3, -limit, 0, 2}},
+        {"Sge o0 v0 v1", {1, 2, 3, not_a_number}, {2, 2, 2, 2}, {0, 1, 1, 0}},
+        {"SltI o0 v0 c2.x", {1, 2, 3, not_a_number}, {}, {1, 0, 0, 0}},
+        {"Flr o0 v0", {-0.5f, 2.9f, -0.0f, 3e9f}, {}, {-1, 2, -0.0f, 3e9f}},
+        {"Max o0 v0 v1", {not_a_number, 1, 3, 0}, {1, not_a_number, 2, -0.0f}, {1, not_a_number, 3, -0.0f}},
+        {"Min o0 v0 v1", {not_a_number, 1, 3, 0}, {1, not_a_number, 2, -0.0f}, {1, not_a_number, 2, -0.0f}},
+    });
+}
+
+TEST_CASE("relative addressing reaches the uniforms only, and reads zeros beyond them") {
+    constexpr auto both = "Mova a0.xy v0; Mov o0.xy c5[a0.x]; Mov o0.zw c5[a0.y].xxxw";
+    check_cases({
+        {both, {2.9f, -2.9f}, {}, {7, 7.5f, 3, 1}},
+        {both, {90, 91}, {}, {95, 95.5f, 0, 0}},
+        {both, {-6, -5}, {}, {0, 0, 0, 1}},
+        {both, {3e9f, not_a_number}, {}, {0, 0, 5, 1}},
+        {"Mova a0.y v0; Mov o0 c5[a0.x]", {1, 1}, {}, {5, 5.5f, 0, 1}},
+        {"Mova a0.x v0; Mov o0 v0[a0.x]", {1}, {9}, {1}},
+    });
+}
+
+TEST_CASE("calls, branches and loops") {
+    constexpr auto branch = "Cmp lt ne v0 v1; IfC x&!y else end; Mov o0.x c1; else: Mov o0.y c2; end: Mov o0.w c0";
+    constexpr auto count_up = "Loop i0 end; Add r0 c1.x r0; Cmp ge eq r0 v0; IfC x out out; Break; out: Nop; "
+                              "end: Mov o0.x r0; Mov o0.y c0[aL].x";
+    check_cases({
+        {branch, {1, 5}, {2, 5}, {1, 0, 0, 1}},
+        {branch, {1, not_a_number}, {2, not_a_number}, {0, 2.5f, 0, 1}},
+        {"LitP r0 v0; JmpC !x|y end; Mov o0.x c1; end: Mov o0.y c1", {0, 0, 0, -1}, {}, {1, 1.5f}},
+        {"Cmp always gt v0 v1; CallC x f end; CallC y f end; Mov o0.x r0; End; f: Add r0 c3 r0; end:", {}, {}, {3}},
+        {"CallU b0 f end; CallU b1 f end; Call f end; Mov o0.x r0; End; f: Add r0 c3 r0; end:", {}, {}, {6}},
+        {"JmpU !b0 a; Mov o0.x c1; a: JmpU b0 b; Mov o0.y c1; b: IfU b0 c c; Mov o0.w c1; c:", {}, {}, {0, 1.5f}},
+        {"Loop i0 end; Add r0 c0[aL] r0; end: Mov o0.x r0; Mov o0.y c0[aL].x", {}, {}, {10 + 8 + 6 + 4, 2}},
+        {"Loop i0 end; Loop i1 end; Add r0 c1 r0; end: Mov o0.x r0", {}, {}, {8}},
+        {count_up, {2}, {}, {2, 8}},
+        {count_up, {9}, {}, {4, 2}},
+        {"Call f end; Mov o0.x c1; End; f: Break; Mov o0.y c1; end:", {}, {}, {0, 1.5f}},
+        {"again: Add r0 c1 r0; Mov o0.x r0; JmpU b1 again", {}, {}, {21845}},
+    });
+}
+
+TEST_CASE("a geometry program emits triangles from three corners that keep their contents") {
+    const ShaderUnit unit = unit_running("SetEmit 0; Mov o0 c1; Emit; SetEmit 1; Mov o0 c2; Emit;"
+                                         "Cmp gt gt v0 v1; JmpC x end; SetEmit 3 primitive; Mov o0 v0; Emit;"
+                                         "SetEmit 0 primitive; Mov o0 c4; Emit; end:");
+    const std::vector<InputRecord> inputs = {{Vec4{-7}}, {Vec4{1}}};
+    run_everywhere(unit, inputs);
+    const auto lists = run_geometry_shader(unit, inputs);
+    std::vector<f32> corners;
+    for (const EmittedTriangle& triangle : lists.at(0))
+        for (const OutputRecord& corner : triangle) corners.push_back(corner[0][0]);
+    CHECK(corners == std::vector<f32>{1, 2, -7, 4, 2, -7});
+    CHECK(lists.at(1).empty());
+
+    const ShaderUnit endless = unit_running("SetEmit 0 primitive; again: Emit; JmpU b1 again");
+    CHECK(run_geometry_shader(endless, inputs).at(1).size() == max_triangles_per_invocation);
+}
+
+TEST_CASE("the batch shader gives the interpreter's bits on random programs whose lanes part ways") {
+    RandomPrograms random;
+    u32 parted = 0;
+    for (u32 round = 0; round < 1500; ++round) {
+        CAPTURE(round);
+        const auto triangles = run_everywhere(random.unit(), random.inputs()).triangles;
+        parted += triangles.front().size() != triangles.back().size();
+    }
+    CHECK(parted > 100);
+}
+
+TEST_CASE("powers and logarithms are the nearest floats to the C library's doubles") {
+    u32 wrong = 0;
+    for (u64 word = 0; word <= 0xFFFFFFFF; word += 20011) {
+        const f32 x = std::bit_cast<f32>(static_cast<u32>(word));
+        const f32 power = x >= 128 ? inf : f32(std::exp2(f64{x}));
+        wrong += !same(Vec4{shader_exp2(x), shader_log2(x)}, Vec4{power, f32(std::log2(f64{x}))});
+    }
+    CHECK(wrong == 0);
+}
+
+TEST_CASE("the trace reports each invocation's first NaN, and unknown opcodes are logged") {
+    ShaderUnit unit = unit_running("Unknown(16); Rsq r2 v0; Mov o0 r2");
+    unit.program_info.reset();
+    const std::vector<InputRecord> inputs = {{Vec4{4}}, {Vec4{-1}}};
+    for (const auto level : {base::LogLevel::debug, base::LogLevel::trace}) {
+        const LogCapture log(level);
+        CHECK(shade_vertices(unit, inputs).at(0)[0][0] == 0.5f);
+        CHECK(log.has("unimplemented shader opcode Unknown(16)"));
+        CHECK(log.count("first NaN") == (level == base::LogLevel::trace));
+        CHECK(log.has("first NaN at pc 1: 0x3e400000 Rsq, operands [(0, [-1") == (level == base::LogLevel::trace));
+    }
+}
