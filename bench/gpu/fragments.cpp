@@ -1,13 +1,11 @@
 #include "fragments.h"
 
-#include <chrono>
-#include <limits>
-
 #include <fmt/format.h>
 
 #include "base/work_pool.h"
 #include "support/plain_raster/plain_raster.h"
 #include "support/raster_scene.h"
+#include "timing.h"
 
 namespace {
 
@@ -71,18 +69,6 @@ std::vector<ShadedVertex> mesh(u32 side) {
         }
     }
     return vertices;
-}
-
-/// Of the fastest of several runs: other programs only ever slow one down.
-template <class Work> f64 microseconds_of(Work work) {
-    using Clock = std::chrono::steady_clock;
-    f64 best = std::numeric_limits<f64>::max();
-    for (const auto end = Clock::now() + std::chrono::milliseconds(100); Clock::now() < end;) {
-        const auto start = Clock::now();
-        work();
-        best = std::min(best, std::chrono::duration<f64, std::micro>(Clock::now() - start).count());
-    }
-    return best;
 }
 
 /// In millions a second.

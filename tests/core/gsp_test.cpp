@@ -65,8 +65,10 @@ TEST_CASE_FIXTURE(Gsp, "registering gives one shared page and holds the latest e
 
 TEST_CASE("without a free page registering fails, and nothing is queued") {
     BareConsole console;
-    while (take_pages(console.memory, FcramRegion::base, 1 << 20, PageSearch::upwards)) {}
-    while (take_pages(console.memory, FcramRegion::base, page_size, PageSearch::upwards)) {}
+    while (take_pages(console.memory, FcramRegion::base, 1 << 20, PageSearch::upwards)) {
+    }
+    while (take_pages(console.memory, FcramRegion::base, page_size, PageSearch::upwards)) {
+    }
     CHECK(console.request("gsp::Gpu", {0x00130042, 1, 0, 0}) == Words{0x00130040, 0xD86007F3});
     console.request("gsp::Gpu", {0x000C0000});
     end_of_frame(console.system);

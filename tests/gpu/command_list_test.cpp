@@ -33,7 +33,9 @@ struct Lists : BareGpu {
 };
 
 List& jump_to(List& list, u32 channel, u32 address, u32 size) {
-    return list.write(reg::jump_address + channel, address / 8).write(reg::jump_size + channel, size / 8).write(reg::jump_kick + channel, 1);
+    return list.write(reg::jump_address + channel, address / 8)
+        .write(reg::jump_size + channel, size / 8)
+        .write(reg::jump_kick + channel, 1);
 }
 
 template <class T> bool same_bytes(const T& a, const T& b) {
@@ -42,7 +44,8 @@ template <class T> bool same_bytes(const T& a, const T& b) {
 
 bool same_unit(const ShaderUnit& a, const ShaderUnit& b) {
     const auto upload = [](const ShaderUnit& u) {
-        return std::tie(u.program_cursor, u.descriptor_cursor, u.float_uniform_index, u.staged_count, u.staged_words);
+        return std::tie(u.program_cursor, u.descriptor_cursor, u.float_uniform_index, u.staged_count,
+                        u.staged_words);
     };
     return same_shader_state(a, b) && upload(a) == upload(b);
 }
@@ -51,11 +54,11 @@ bool same_unit(const ShaderUnit& a, const ShaderUnit& b) {
 
 TEST_CASE_FIXTURE(Lists, "commands write masked bytes, to one register or to several") {
     registers[0x10] = 0xAABBCCDD;
-    run({{0x11223344, 0x00050010,                 // bytes 0 and 2
-          1, 0x801F0011, 2, 0xBAD,                // two registers, and padding
-          3, 0x002F0013, 4, 5,                    // one register three times
-          6, 0x802F02FE, 7, 8,                    // over the end of the file
-          9, 0x809F0014, 10}});                   // more values than the list has
+    run({{0x11223344, 0x00050010,  // bytes 0 and 2
+          1, 0x801F0011, 2, 0xBAD, // two registers, and padding
+          3, 0x002F0013, 4, 5,     // one register three times
+          6, 0x802F02FE, 7, 8,     // over the end of the file
+          9, 0x809F0014, 10}});    // more values than the list has
     CHECK(Words(&registers[0x10], &registers[0x17]) == Words{0xAA22CC44, 1, 2, 5, 9, 10, 0});
     CHECK(registers[0x2FF] == 7);
     CHECK(gpu.counters.command_lists == 1);
@@ -103,7 +106,8 @@ TEST_CASE_FIXTURE(Lists, "lists that jump in a circle or claim gigabytes come to
 TEST_CASE_FIXTURE(Lists, "uniforms arrive with w first, in either format and in any pieces") {
     List list;
     list.write_from(vertex, {0xABCD1234, 1, 2, 3, 4}).write(vertex + reg::unit::entry_point, 0x7FFF0123);
-    list.write_from(vertex + reg::unit::float_uniform_index, {94, 0x41000040, 0x80004000, 0x003F0000, 0x3F0000BF});
+    list.write_from(vertex + reg::unit::float_uniform_index,
+                    {94, 0x41000040, 0x80004000, 0x003F0000, 0x3F0000BF});
     run(list.stream(vertex + reg::unit::float_uniform_data + 7, Words{0, 0x400000, 9, 9, 9}));
     const ShaderUnit& unit = gpu.vertex_unit;
     CHECK(unit.float_uniforms[94] == Vec4{1, 2, 3, 4});
@@ -115,9 +119,11 @@ TEST_CASE_FIXTURE(Lists, "uniforms arrive with w first, in either format and in 
     CHECK(same_shader_state(gpu.geometry_unit, default_shader_unit()));
 
     const LogCapture log(base::LogLevel::trace);
-    run(List{}.write_from(geometry + reg::unit::float_uniform_index, {0x80000003, 0x7FC00000, 0, 0, 0x3F800000}));
+    run(List{}.write_from(geometry + reg::unit::float_uniform_index,
+                          {0x80000003, 0x7FC00000, 0, 0, 0x3F800000}));
     CHECK(gpu.geometry_unit.float_uniforms[3][0] == 1);
-    CHECK(log.has("uniform c3 set to NaN [1, 0, 0, nan] from [7FC00000, 00000000, 00000000, 3F800000] (32 bit)"));
+    CHECK(log.has(
+        "uniform c3 set to NaN [1, 0, 0, nan] from [7FC00000, 00000000, 00000000, 3F800000] (32 bit)"));
 }
 
 TEST_CASE_FIXTURE(Lists, "the vertex unit's program reaches the geometry unit until that has its own") {
@@ -126,7 +132,8 @@ TEST_CASE_FIXTURE(Lists, "the vertex unit's program reaches the geometry unit un
 
     List list;
     list.write(reg::separate_geometry_program, 1).upload_program(geometry, {{4}, {5}});
-    run(list.write_from(vertex + reg::unit::program_index, {4095, 6, 7}).write_from(vertex + reg::unit::descriptor_index, {127, 8, 9}));
+    run(list.write_from(vertex + reg::unit::program_index, {4095, 6, 7})
+            .write_from(vertex + reg::unit::descriptor_index, {127, 8, 9}));
     CHECK(observed->text == "p1 p2 d3 p6 p7 d8 d9 ");
     CHECK(gpu.vertex_unit.program[0] == 1);
     CHECK(gpu.vertex_unit.program[4095] == 6);
@@ -137,14 +144,19 @@ TEST_CASE_FIXTURE(Lists, "the vertex unit's program reaches the geometry unit un
 }
 
 TEST_CASE_FIXTURE(Lists, "a program is decoded again only when a word of it changes") {
-    run(List{}.upload_program(vertex, {{1, 2}, {3}}).write(reg::draw_arrays, 1).upload_program(vertex, {{1, 2}, {3}}));
+    run(List{}
+            .upload_program(vertex, {{1, 2}, {3}})
+            .write(reg::draw_arrays, 1)
+            .upload_program(vertex, {{1, 2}, {3}}));
     CHECK(gpu.vertex_unit.program_info);
     run(List{}.upload_program(vertex, {{1, 2}, {4}}));
     CHECK(!gpu.vertex_unit.program_info);
 }
 
 TEST_CASE_FIXTURE(Lists, "lighting entries have a sign and a magnitude, and wrap within their table") {
-    const List list = List{}.write(reg::lighting_lut_index, 0x7000'03FF).stream(reg::lighting_lut_data, Words{0xFFFFFF, 0x800000, 0});
+    const List list = List{}
+                          .write(reg::lighting_lut_index, 0x7000'03FF)
+                          .stream(reg::lighting_lut_data, Words{0xFFFFFF, 0x800000, 0});
     run(list);
     run(list);
     const LightingLuts& luts = gpu.lighting_luts;
@@ -166,9 +178,11 @@ TEST_CASE_FIXTURE(Lists, "fog and procedural entries have signed differences") {
     CHECK(registers[reg::fog_lut_index] == 129);
     CHECK(gpu.fog_lut.changes == 2);
 
-    for (u32 table = 0; table < 16; ++table) run(List{}.write_from(reg::proctex_lut_index, {table << 8 | 127, 0x80FFFFFF, 1}));
+    for (u32 table = 0; table < 16; ++table)
+        run(List{}.write_from(reg::proctex_lut_index, {table << 8 | 127, 0x80FFFFFF, 1}));
     const ProctexLuts& luts = gpu.proctex_luts;
-    for (const auto& map : {luts.noise, luts.rgb_map, luts.alpha_map}) CHECK(same_bytes(map[127], LutEntry{1, -1.0f / 4095}));
+    for (const auto& map : {luts.noise, luts.rgb_map, luts.alpha_map})
+        CHECK(same_bytes(map[127], LutEntry{1, -1.0f / 4095}));
     CHECK(luts.colors[127] == Vec4{255, 255, 255, 128});
     CHECK(luts.color_differences[127] == Vec4{-2, -2, -2, -256});
     CHECK(luts.changes == 3 + 2 * 2);
@@ -183,15 +197,19 @@ TEST_CASE_FIXTURE(Lists, "random commands leave the same state in bulk as value 
     for (u32 round = 0; round < 20000; ++round) {
         Words values(1 + below(20));
         for (u32& value : values) value = static_cast<u32>(random());
-        const RegisterCommand command{near[below(std::size(near))] + below(16), values, below(4) ? 15 : below(16), below(2) == 0};
+        const RegisterCommand command{near[below(std::size(near))] + below(16), values,
+                                      below(4) ? 15 : below(16), below(2) == 0};
         write_registers(gpu, view, command);
         for (u32 i = 0; i < values.size(); ++i)
             write_register(single, view, command.id + (command.consecutive ? i : 0), values[i], command.mask);
 
         REQUIRE(gpu.registers == single.registers);
         if (round % 50 != 0) continue;
-        REQUIRE((same_unit(gpu.vertex_unit, single.vertex_unit) && same_unit(gpu.geometry_unit, single.geometry_unit)));
-        REQUIRE((same_bytes(gpu.lighting_luts, single.lighting_luts) && same_bytes(gpu.fog_lut, single.fog_lut)));
-        REQUIRE((same_bytes(gpu.proctex_luts, single.proctex_luts) && same_bytes(gpu.counters, single.counters)));
+        REQUIRE((same_unit(gpu.vertex_unit, single.vertex_unit) &&
+                 same_unit(gpu.geometry_unit, single.geometry_unit)));
+        REQUIRE(
+            (same_bytes(gpu.lighting_luts, single.lighting_luts) && same_bytes(gpu.fog_lut, single.fog_lut)));
+        REQUIRE(
+            (same_bytes(gpu.proctex_luts, single.proctex_luts) && same_bytes(gpu.counters, single.counters)));
     }
 }

@@ -36,13 +36,16 @@ struct Picture {
 
 /// A pixel at a time, from a copy of the input.
 void model_transfer(Bytes& memory, u32 input, u32 output, u32 input_size, u32 output_size, u32 flags) {
-    const u32 x_scale = std::array{1, 2, 2, 1}[bits(flags, 24, 2)], y_scale = std::array{1, 1, 2, 1}[bits(flags, 24, 2)];
+    const u32 x_scale = std::array{1, 2, 2, 1}[bits(flags, 24, 2)],
+              y_scale = std::array{1, 1, 2, 1}[bits(flags, 24, 2)];
     Bytes before = memory;
-    const Picture from{&before[input], input_size & 0xFFFF, input_size >> 16, color_format_from_code(flags >> 8), !bit(flags, 1)};
+    const Picture from{&before[input], input_size & 0xFFFF, input_size >> 16,
+                       color_format_from_code(flags >> 8), !bit(flags, 1)};
     Picture to{&memory[output], (output_size & 0xFFFF) / x_scale, (output_size >> 16) / y_scale,
                color_format_from_code(flags >> 12), bit(flags, 5) != bit(flags, 1)};
     const i32 cropped = i32(from.width) - i32(output_size & 0xFFFF);
-    if ((flags & 5) == 5 && cropped > 0 && to.height > 0) to.bytes += (to.height - 1) * cropped * bytes_per_pixel(to.format);
+    if ((flags & 5) == 5 && cropped > 0 && to.height > 0)
+        to.bytes += (to.height - 1) * cropped * bytes_per_pixel(to.format);
 
     for (u32 y = 0; y < std::min(to.height, from.height / y_scale); ++y) {
         for (u32 x = 0; x < std::min(to.width, from.width / x_scale); ++x) {
@@ -50,12 +53,14 @@ void model_transfer(Bytes& memory, u32 input, u32 output, u32 input_size, u32 ou
             for (u32 i = 0; i < x_scale * y_scale; ++i) {
                 const u8* sample = from.pixel(x * x_scale + i % 2, y * y_scale + i / 2);
                 if (!sample) continue;
-                for (u32 channel = 0; channel < 4; ++channel) sums[channel] += bits(decode_pixel(from.format, sample), 8 * channel, 8);
+                for (u32 channel = 0; channel < 4; ++channel)
+                    sums[channel] += bits(decode_pixel(from.format, sample), 8 * channel, 8);
                 ++count;
             }
             u8* target = to.pixel(x, bit(flags, 0) ? to.height - 1 - y : y);
             const auto mean = [&](u32 channel) { return (sums[channel] + count / 2) / count; };
-            if (target && count != 0) encode_pixel(to.format, pack_color(mean(0), mean(1), mean(2), mean(3)), target);
+            if (target && count != 0)
+                encode_pixel(to.format, pack_color(mean(0), mean(1), mean(2), mean(3)), target);
         }
     }
 }
@@ -72,7 +77,8 @@ TEST_CASE_FIXTURE(BareGpu, "a drawn frame becomes a framebuffer") {
     Bytes expected(8 * 8 * 3);
     std::copy_n("\x38\x28\x19", 3, &expected[3 * (8 * 6 + 5)]);
     CHECK(bytes(heap, expected.size()) == expected);
-    CHECK(log.has("display transfer: 0x18000000 16x8 Rgba8 tiled -> 0x20000000 8x8 Rgb8 linear (flags 0x01001001)"));
+    CHECK(log.has(
+        "display transfer: 0x18000000 16x8 Rgba8 tiled -> 0x20000000 8x8 Rgb8 linear (flags 0x01001001)"));
     CHECK(log.has("display transfer input 0x18000000: 2 distinct pixel(s), sample [00000000, 80382819]"));
 }
 
@@ -86,7 +92,8 @@ TEST_CASE_FIXTURE(BareGpu, "transfers of every layout, format, scale and odd siz
 
     for (u32 round = 0; round < 4000; ++round) {
         const auto side = [&] { return round % 2 ? below(34) : 8 * (1 + below(4)); };
-        const u32 input_size = size_word(side(), side()), output_size = below(2) ? input_size : size_word(side(), side());
+        const u32 input_size = size_word(side(), side()),
+                  output_size = below(2) ? input_size : size_word(side(), side());
         const u32 flags = static_cast<u32>(random()) & (below(3) ? ~0u : ~0x702u);
         const u32 output = below(4) ? 0x2000 : below(64);
         const u32 base = below(4) ? fcram_base : mirror;

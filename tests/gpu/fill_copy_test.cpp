@@ -26,7 +26,8 @@ TEST_CASE_FIXTURE(BareGpu, "a fill repeats its value up to the last byte, in any
         for (const u32 width : {2, 3, 4}) {
             Bytes expected(4002);
             for (u32 i = 0; i < 4000; ++i) expected[1 + i] = static_cast<u8>(0x44 - 0x11 * (i % width));
-            memory_fill(gpu, view, view.to_physical(address) + 1, view.to_physical(address) + 4001, 0x11223344, width);
+            memory_fill(gpu, view, view.to_physical(address) + 1, view.to_physical(address) + 4001,
+                        0x11223344, width);
             CHECK(bytes(address, 4002) == expected);
         }
     }
@@ -81,10 +82,13 @@ TEST_CASE_FIXTURE(BareGpu, "overlapping copies behave like moves") {
 
 TEST_CASE_FIXTURE(BareGpu, "copies first fetch what the renderer has drawn") {
     FakeRenderer& renderer = FakeRenderer::install(gpu);
-    renderer.on_write_back = [&](GpuMemoryView&, GuestRange range) { put<u8>(range.address, {u8(range.size)}); };
+    renderer.on_write_back = [&](GpuMemoryView&, GuestRange range) {
+        put<u8>(range.address, {u8(range.size)});
+    };
     dma_copy(gpu, view, vram_virtual_base, heap, 16);
     texture_copy(gpu, view, vram_base, fcram_base + 16, 100, 0x00010002, 2);
-    CHECK(renderer.calls == Calls{"write_back 1F000000+10", "write_back 14000000+10", "write_back 1F000000+A4", "write_back 14000010+64"});
+    CHECK(renderer.calls == Calls{"write_back 1F000000+10", "write_back 14000000+10",
+                                  "write_back 1F000000+A4", "write_back 14000010+64"});
     CHECK(bus_read8(memory, heap + 16) == 0xA4);
 }
 

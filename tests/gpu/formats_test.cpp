@@ -54,9 +54,13 @@ TEST_CASE("addresses convert only inside VRAM and the linear heap") {
     constexpr u32 old_heap = 0x14000000, new_heap = 0x30000000;
     const struct {
         u32 heap, address, physical;
-    } cases[] = {{old_heap, 0x1F5FFFFF, 0x185FFFFF}, {old_heap, 0x1F600000, 0x1F600000}, {old_heap, 0, 0},
-                 {old_heap, 0x1BFFFFFF, 0x27FFFFFF}, {old_heap, 0x1C000000, 0x1C000000},
-                 {new_heap, 0x3FFFFFFF, 0x2FFFFFFF}, {new_heap, 0x14000000, 0x14000000}};
+    } cases[] = {{old_heap, 0x1F5FFFFF, 0x185FFFFF},
+                 {old_heap, 0x1F600000, 0x1F600000},
+                 {old_heap, 0, 0},
+                 {old_heap, 0x1BFFFFFF, 0x27FFFFFF},
+                 {old_heap, 0x1C000000, 0x1C000000},
+                 {new_heap, 0x3FFFFFFF, 0x2FFFFFFF},
+                 {new_heap, 0x14000000, 0x14000000}};
     for (const auto& c : cases) {
         CHECK(to_physical_address(c.address, c.heap) == c.physical);
         CHECK(to_virtual_address(c.physical, c.heap) == c.address);

@@ -30,9 +30,11 @@ TEST_CASE("setting one framebuffer leaves the other buffer's addresses") {
     Gpu gpu;
     set_framebuffer(gpu, 1, 0, 10, 20, 720, 1);
     set_framebuffer(gpu, 1, 1, 30, 40, 480, 0x42);
-    const std::pair<u32, u32> words[] = {{0x568, 10}, {0x56C, 20}, {0x594, 30}, {0x598, 40}, {0x590, 480}, {0x570, 0x42}, {0x578, 1}};
+    const std::pair<u32, u32> words[] = {{0x568, 10},  {0x56C, 20},   {0x594, 30}, {0x598, 40},
+                                         {0x590, 480}, {0x570, 0x42}, {0x578, 1}};
     for (const auto& [offset, value] : words) CHECK(read_io_register(gpu, first_io_offset + offset) == value);
-    CHECK(std::bit_cast<std::array<u32, 7>>(gpu.screens[1]) == std::array<u32, 7>{10, 20, 30, 40, 480, 0x42, 1});
+    CHECK(std::bit_cast<std::array<u32, 7>>(gpu.screens[1]) ==
+          std::array<u32, 7>{10, 20, 30, 40, 480, 0x42, 1});
     CHECK(gpu.screens[0].stride == 0);
 }
 
@@ -48,6 +50,7 @@ TEST_CASE("a renderer that cannot show a screen is logged and gives nothing") {
     CHECK(!hardware_screen(gpu, location));
     CHECK(!hardware_inbetween_screen(gpu, location));
     CHECK(renderer.calls.back() == "screen in between");
-    CHECK(log.messages() == std::vector<std::string>{"the GPU could not show a screen, out of order",
-                                                     "the GPU could not show a picture in between, out of order"});
+    CHECK(log.messages() ==
+          std::vector<std::string>{"the GPU could not show a screen, out of order",
+                                   "the GPU could not show a picture in between, out of order"});
 }

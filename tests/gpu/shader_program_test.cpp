@@ -10,10 +10,11 @@ using enum PicaOpcode;
 TEST_CASE("opcodes are told by the top six bits") {
     std::string names;
     for (u32 code = 0; code <= 0x38; ++code) names += opcode_text(code << 26 | 0x3FFFFFF) + " ";
-    CHECK(names == "Add Dp3 Dp4 Dph Dst Ex2 Lg2 LitP Mul Sge Slt Flr Max Min Rcp Rsq Unknown(16) Unknown(17) Mova Mov "
-                   "Unknown(20) Unknown(21) Unknown(22) Unknown(23) DphI DstI SgeI SltI Unknown(28) Unknown(29) "
-                   "Unknown(30) Unknown(31) Break Nop End BreakC Call CallC CallU IfU IfC Loop Emit SetEmit JmpC JmpU "
-                   "Cmp Cmp MadI MadI MadI MadI MadI MadI MadI MadI Mad ");
+    CHECK(names ==
+          "Add Dp3 Dp4 Dph Dst Ex2 Lg2 LitP Mul Sge Slt Flr Max Min Rcp Rsq Unknown(16) Unknown(17) Mova Mov "
+          "Unknown(20) Unknown(21) Unknown(22) Unknown(23) DphI DstI SgeI SltI Unknown(28) Unknown(29) "
+          "Unknown(30) Unknown(31) Break Nop End BreakC Call CallC CallU IfU IfC Loop Emit SetEmit JmpC JmpU "
+          "Cmp Cmp MadI MadI MadI MadI MadI MadI MadI MadI Mad ");
     CHECK(decode_opcode(~0u) == Mad);
 }
 
@@ -30,18 +31,21 @@ TEST_CASE("each format has its fields in its own places") {
         {0b110'00101'10'10110'00011'1110010'00001, {5, 22, 0, 3, 0, 114, 2}},
     };
     for (const auto& c : cases) {
-        const DecodedInstruction i = unit_with_program({{c.word}, {0, descriptor}}).program_info->instructions[0];
+        const DecodedInstruction i =
+            unit_with_program({{c.word}, {0, descriptor}}).program_info->instructions[0];
         CHECK(c.fields == std::array<u32, 7>{i.dest, i.src1.index, u32(i.src1.relative), i.src2.index,
                                              u32(i.src2.relative), i.src3.index, u32(i.src3.relative)});
         CHECK(i.mask == 9);
         CHECK((i.src1.negate && i.src1.swizzle == std::array<u8, 4>{1, 2, 3, 0}));
         CHECK((!i.src2.negate && i.src2.swizzle == std::array<u8, 4>{0, 0, 1, 1}));
-        if (has_three_sources(i.opcode)) CHECK((i.src3.negate && i.src3.swizzle == std::array<u8, 4>{3, 2, 1, 0}));
+        if (has_three_sources(i.opcode))
+            CHECK((i.src3.negate && i.src3.swizzle == std::array<u8, 4>{3, 2, 1, 0}));
     }
 }
 
 TEST_CASE("the registers that a program names are collected, its zero padding's too") {
-    const auto info = unit_with_program(assemble_shader("Mov o4 v5 v2; Mova o3 v6; Mad r1 v7 c0 v9; End")).program_info;
+    const auto info =
+        unit_with_program(assemble_shader("Mov o4 v5 v2; Mova o3 v6; Mad r1 v7 c0 v9; End")).program_info;
     CHECK(info->inputs_read == 0b10'1110'0101);
     CHECK(info->outputs_written == 0b1'0001);
 }

@@ -80,8 +80,10 @@ void check_cases(std::initializer_list<Case> cases) {
 class RandomPrograms {
 public:
     ShaderUnit unit() {
-        ShaderCode code;
-        for (u32 pc = 0; pc < length; ++pc) code.words.push_back(below(4) == 0 ? flow_word(pc) : arithmetic_word());
+        // From the start every `Emit` makes a triangle, so their number shows which way a lane went.
+        ShaderCode code = assemble_shader("Nop; Nop; SetEmit 2 primitive");
+        for (u32 pc = 3; pc < length; ++pc)
+            code.words.push_back(below(3) == 0 ? flow_word(pc) : arithmetic_word());
         code.words.resize(length + 8, u32(PicaOpcode::End) << 26);
         for (u32 i = 0; i < 128; ++i) code.descriptors.push_back(word());
 
@@ -109,20 +111,23 @@ private:
     Vec4 vector() {
         constexpr f32 special[] = {0, -0.0f, inf, -inf, not_a_number, 1, 3e9f, -3e9f, 1e-40f, 200};
         Vec4 made;
-        for (f32& value : made) value = below(8) == 0 ? special[below(std::size(special))] : below(2000) / 100.0f - 10;
+        for (f32& value : made)
+            value = below(8) == 0 ? special[below(std::size(special))] : below(2000) / 100.0f - 10;
         return made;
     }
 
     u32 arithmetic_word() {
-        constexpr u32 often[] = {0x12, 0x2E, 0x2F, 0x30, 0x35, 0x38, 0x3D};
-        return (below(3) == 0 ? often[below(std::size(often))] : below(0x1D)) << 26 | word() >> 6;
+        constexpr u32 second_source_is_temporary = 1 << 11; // inputs differ from lane to lane
+        constexpr u32 often[] = {0x12, 0x2E, 0x2E, 0x2E, 0x2F, 0x30, 0x35, 0x38, 0x3D};
+        if (below(3) != 0) return below(0x1D) << 26 | word() >> 6;
+        return often[below(std::size(often))] << 26 | (word() >> 6 & ~second_source_is_temporary);
     }
 
     /// Mostly forwards, or nearly every program would run into the limit of steps.
     u32 flow_word(u32 pc) {
         using enum PicaOpcode;
-        constexpr PicaOpcode opcodes[] = {IfC,  IfC,  IfC,  JmpC, CallC, BreakC, BreakC,  Break,
-                                          Call, CallU, IfU, JmpU, Loop,  Loop,   SetEmit, Emit, Emit};
+        constexpr PicaOpcode opcodes[] = {IfC,   IfC, IfC,  JmpC, CallC, BreakC,  BreakC, Break, Call,
+                                          CallU, IfU, JmpU, Loop, Loop,  SetEmit, Emit,   Emit};
         const u32 target = below(400) == 0 ? below(length) : pc + 1 + below(6);
         return u32(opcodes[below(std::size(opcodes))]) << 26 | below(16) << 22 | target << 10 | below(5);
     }
@@ -146,7 +151,10 @@ TEST_CASE("arithmetic") {
         {"Dp3 o0.x v0 v1", {1e8f, 1, -1e8f, 9}, {1, 1, 1, 9}, {0, 0, 0, 0}},
         {"Dph o0.x v0 v1; DphI o0.y v0 c2", {1, 2, 3, not_a_number}, {1, 1, 1, 4}, {10, 8, 0, 0}},
         {"Dst o0 v0 v1", {9, 2, 3, 9}, {9, 5, 9, 7}, {1, 10, 3, 7}},
-        {"Ex2 o0.x v0; Lg2 o0.y v0.y; Lg2 o0.z v0.z; Lg2 o0.w v0.w", {-3, 1024, 0, -1}, {}, {0.125f, 10, -inf, not_a_number}},
+        {"Ex2 o0.x v0; Lg2 o0.y v0.y; Lg2 o0.z v0.z; Lg2 o0.w v0.w",
+         {-3, 1024, 0, -1},
+         {},
+         {0.125f, 10, -inf, not_a_number}},
         {"Rcp o0.xy v0; Rsq o0.z v0.y; Rsq o0.w v0.z", {-0.0f, 4, -1}, {}, {-inf, -inf, 0.5f, not_a_number}},
         {"LitP o0 v0", {-3, 200, 5, not_a_number}, {}, {0, limit, 0, 0}},
         {"LitP o0 v0", {3, -200, 5, 2}, {}, {3, -limit, 0, 2}},
@@ -165,22 +173,30 @@ TEST_CASE("relative addressing reaches the uniforms only, and reads zeros beyond
         {both, {90, 91}, {}, {95, 95.5f, 0, 0}},
         {both, {-6, -5}, {}, {0, 0, 0, 1}},
         {both, {3e9f, not_a_number}, {}, {0, 0, 5, 1}},
+        {"Mova a0.x v0; Mova a0.xy c2[a0.x]; Mov o0 c0[a0.y]", {1}, {}, {3, 3.5f, 0, 1}},
         {"Mova a0.y v0; Mov o0 c5[a0.x]", {1, 1}, {}, {5, 5.5f, 0, 1}},
         {"Mova a0.x v0; Mov o0 v0[a0.x]", {1}, {9}, {1}},
     });
 }
 
 TEST_CASE("calls, branches and loops") {
-    constexpr auto branch = "Cmp lt ne v0 v1; IfC x&!y else end; Mov o0.x c1; else: Mov o0.y c2; end: Mov o0.w c0";
+    constexpr auto branch =
+        "Cmp lt ne v0 v1; IfC x&!y else end; Mov o0.x c1; else: Mov o0.y c2; end: Mov o0.w c0";
     constexpr auto count_up = "Loop i0 end; Add r0 c1.x r0; Cmp ge eq r0 v0; IfC x out out; Break; out: Nop; "
                               "end: Mov o0.x r0; Mov o0.y c0[aL].x";
     check_cases({
         {branch, {1, 5}, {2, 5}, {1, 0, 0, 1}},
         {branch, {1, not_a_number}, {2, not_a_number}, {0, 2.5f, 0, 1}},
         {"LitP r0 v0; JmpC !x|y end; Mov o0.x c1; end: Mov o0.y c1", {0, 0, 0, -1}, {}, {1, 1.5f}},
-        {"Cmp always gt v0 v1; CallC x f end; CallC y f end; Mov o0.x r0; End; f: Add r0 c3 r0; end:", {}, {}, {3}},
+        {"Cmp always gt v0 v1; CallC x f end; CallC y f end; Mov o0.x r0; End; f: Add r0 c3 r0; end:",
+         {},
+         {},
+         {3}},
         {"CallU b0 f end; CallU b1 f end; Call f end; Mov o0.x r0; End; f: Add r0 c3 r0; end:", {}, {}, {6}},
-        {"JmpU !b0 a; Mov o0.x c1; a: JmpU b0 b; Mov o0.y c1; b: IfU b0 c c; Mov o0.w c1; c:", {}, {}, {0, 1.5f}},
+        {"JmpU !b0 a; Mov o0.x c1; a: JmpU b0 b; Mov o0.y c1; b: IfU b0 c c; Mov o0.w c1; c:",
+         {},
+         {},
+         {0, 1.5f}},
         {"Loop i0 end; Add r0 c0[aL] r0; end: Mov o0.x r0; Mov o0.y c0[aL].x", {}, {}, {10 + 8 + 6 + 4, 2}},
         {"Loop i0 end; Loop i1 end; Add r0 c1 r0; end: Mov o0.x r0", {}, {}, {8}},
         {count_up, {2}, {}, {2, 8}},
@@ -213,9 +229,10 @@ TEST_CASE("the batch shader gives the interpreter's bits on random programs whos
     for (u32 round = 0; round < 1500; ++round) {
         CAPTURE(round);
         const auto triangles = run_everywhere(random.unit(), random.inputs()).triangles;
-        parted += triangles.front().size() != triangles.back().size();
+        parted += std::any_of(triangles.begin(), triangles.end(),
+                              [&](auto& list) { return list.size() != triangles[0].size(); });
     }
-    CHECK(parted > 100);
+    CHECK(parted > 150);
 }
 
 TEST_CASE("powers and logarithms are the nearest floats to the C library's doubles") {
@@ -237,6 +254,7 @@ TEST_CASE("the trace reports each invocation's first NaN, and unknown opcodes ar
         CHECK(shade_vertices(unit, inputs).at(0)[0][0] == 0.5f);
         CHECK(log.has("unimplemented shader opcode Unknown(16)"));
         CHECK(log.count("first NaN") == (level == base::LogLevel::trace));
-        CHECK(log.has("first NaN at pc 1: 0x3e400000 Rsq, operands [(0, [-1") == (level == base::LogLevel::trace));
+        CHECK(log.has("first NaN at pc 1: 0x3e400000 Rsq, operands [(0, [-1") ==
+              (level == base::LogLevel::trace));
     }
 }

@@ -19,7 +19,9 @@ constexpr u32 permutation = reg::vertex_unit + reg::unit::input_permutation;
 
 struct Kicks : BareGpu {
     Kicks() {
-        run(List{}.write(reg::viewport_half_width, f32_to_f24(4)).write(reg::viewport_half_height, f32_to_f24(4)));
+        run(List{}
+                .write(reg::viewport_half_width, f32_to_f24(4))
+                .write(reg::viewport_half_height, f32_to_f24(4)));
         renderer.shades = true;
         renderer.on_draw = [this](const HardwareDrawInput& input) -> base::Result<void> {
             const auto& vertices = std::get<GpuShadedVertices>(input.vertices);
@@ -54,7 +56,9 @@ struct Kicks : BareGpu {
 };
 
 List& draw_elements(List& list, u32 index_word, u32 count) {
-    return list.write(reg::index_buffer, index_word).write(reg::vertex_count, count).write(reg::draw_elements, 1);
+    return list.write(reg::index_buffer, index_word)
+        .write(reg::vertex_count, count)
+        .write(reg::draw_elements, 1);
 }
 
 List& send(List& list, const Vec4& attribute) {
@@ -84,7 +88,8 @@ TEST_CASE_FIXTURE(Kicks, "attributes are aligned, padded, widened and sent to th
     expected[12] = {0, 0, 0, 1};
     CHECK(drawn.at(0).at(0) == expected);
     CHECK(gpu.registers[reg::fixed_attribute_index] == 5);
-    CHECK(log.has("array draw: 1 vertices from 0x20000000, indexed false, formats 0x0010000000106079, arrays [(256, 12, 12), (512, 20, 17)]"));
+    CHECK(log.has("array draw: 1 vertices from 0x20000000, indexed false, formats 0x0010000000106079, arrays "
+                  "[(256, 12, 12), (512, 20, 17)]"));
 
     // The same format again, with another offset and another fixed value.
     List again;
@@ -142,7 +147,9 @@ TEST_CASE_FIXTURE(Kicks, "a renderer that shades gets the guest's buffers, unles
 
 TEST_CASE_FIXTURE(Kicks, "immediate vertices are drawn at the next other write, or at the list's end") {
     List list;
-    list.write(reg::immediate_attribute_count, 1).write(permutation, 0x40).write(reg::fixed_attribute_index, 15);
+    list.write(reg::immediate_attribute_count, 1)
+        .write(permutation, 0x40)
+        .write(reg::fixed_attribute_index, 15);
     for (const f32 number : {1, 2, 3}) send(send(list, {number}), {0, -number});
     list.write(reg::cull_mode, 0);
     run(send(send(send(list, {4}), {}), {5}));
@@ -156,9 +163,11 @@ TEST_CASE_FIXTURE(Kicks, "immediate vertices are drawn at the next other write, 
     CHECK(gpu.counters.vertices == 4);
 }
 
-TEST_CASE_FIXTURE(Kicks, "random formats and addresses stay inside memory, and the cache of layouts stays true") {
+TEST_CASE_FIXTURE(Kicks,
+                  "random formats and addresses stay inside memory, and the cache of layouts stays true") {
     std::mt19937 random(3);
-    constexpr u32 bases[] = {vram_base + vram_size - 256, fcram_base + first_model_fcram_size - 256, 0x7FFFFF00, 0};
+    constexpr u32 bases[] = {vram_base + vram_size - 256, fcram_base + first_model_fcram_size - 256,
+                             0x7FFFFF00, 0};
     for (u32 round = 0; round < 400; ++round) {
         std::mt19937 format(random() % 40);
         Words words(0x27);
@@ -166,8 +175,11 @@ TEST_CASE_FIXTURE(Kicks, "random formats and addresses stay inside memory, and t
         words[0] = bases[round % 4] / 8;
         for (u32 buffer = 0; buffer < 12; ++buffer) words[3 + 3 * buffer] = random() % 512;
         List list;
-        list.write_from(reg::attribute_base, words).write(input_count, words[1]).write_from(permutation, {words[4], words[7]});
-        run(round % 3 ? list.draw_arrays(round % 3 == 1 ? 0 : 0xFFFFFFFE, 5) : draw_elements(list, 0x800000F0, 20));
+        list.write_from(reg::attribute_base, words)
+            .write(input_count, words[1])
+            .write_from(permutation, {words[4], words[7]});
+        run(round % 3 ? list.draw_arrays(round % 3 == 1 ? 0 : 0xFFFFFFFE, 5)
+                      : draw_elements(list, 0x800000F0, 20));
 
         LayoutCache fresh;
         const VertexLayout& expected = vertex_layout(fresh, gpu.registers, gpu.default_attributes);

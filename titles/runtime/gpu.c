@@ -125,8 +125,10 @@ void gpu_begin(const RenderTarget* target) {
         BY_SOURCE_ALPHA = 0x76760000
     };
     gpu_submit();
-    if (target->background) gsp_copy(target->color, target->background, color_size(target));
-    else gsp_fill(target->color, color_size(target), OPAQUE_BLACK);
+    if (target->background)
+        gsp_copy(target->color, target->background, color_size(target));
+    else
+        gsp_fill(target->color, color_size(target), OPAQUE_BLACK);
     gsp_fill(target->depth, depth_size(target), 0);
 
     gpu_write(REG_COLOR_ADDRESS, physical_address(target->color) / 8);

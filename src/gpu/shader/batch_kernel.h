@@ -46,7 +46,7 @@ private:
         case Dph:
         case DphI: write(all(dot<3>(a(), b()) + b().w)); break;
         case Dst:
-        case DstI: write({splat(1), multiply(a().y, b().y), a().z, b().w}); break;
+        case DstI: write(distance_vector(a(), b())); break;
         case Ex2: write(all(lane_by_lane(a().x, shader_exp2))); break;
         case Lg2: write(all(lane_by_lane(a().x, shader_log2))); break;
         case LitP: write(prepare_lighting(a())); break;
@@ -60,14 +60,8 @@ private:
         case Rcp: write(all(1 / a().x)); break;
         case Rsq: write(all(1 / Simd::sqrt(a().x))); break;
         case Mov: write(a()); break;
-        case Mova:
-            if (instruction.writes(0)) set_address(state.a0x, a().x);
-            if (instruction.writes(1)) set_address(state.a0y, a().y);
-            break;
-        case Cmp:
-            set_flag(state.cmp_x, shader_compare(instruction.comparison(0), a().x, b().x));
-            set_flag(state.cmp_y, shader_compare(instruction.comparison(1), a().y, b().y));
-            break;
+        case Mova: set_addresses(instruction, a()); break;
+        case Cmp: compare(instruction, a(), b()); break;
         default: return false;
         }
         return true;
@@ -124,8 +118,20 @@ private:
         flags = (flags & ~own_lanes) | Simd::lane_bits(holds) << first_lane;
     }
 
-    static void set_address(std::array<i32, batch_lanes>& address, Floats value) {
-        for (u32 lane = 0; lane < width; ++lane) address[first_lane + lane] = base::sat<i32>(value[lane]);
+    void compare(const DecodedInstruction& instruction, const Value& a, const Value& b) {
+        set_flag(state.cmp_x, shader_compare(instruction.comparison(0), a.x, b.x));
+        set_flag(state.cmp_y, shader_compare(instruction.comparison(1), a.y, b.y));
+    }
+
+    void set_addresses(const DecodedInstruction& instruction, const Value& a) {
+        for (u32 lane = 0; lane < width; ++lane) {
+            if (instruction.writes(0)) state.a0x[first_lane + lane] = base::sat<i32>(a.x[lane]);
+            if (instruction.writes(1)) state.a0y[first_lane + lane] = base::sat<i32>(a.y[lane]);
+        }
+    }
+
+    static Value distance_vector(const Value& a, const Value& b) {
+        return {splat(1), multiply(a.y, b.y), a.z, b.w};
     }
 
     Value prepare_lighting(const Value& a) {

@@ -104,8 +104,8 @@ void halve_line(Line& upper, const Line& lower) {
     upper.resize(count);
 }
 
-/// The usual way to smooth a frame's edges, from tiled `Rgba8`. In Z order the two or four pixels that make one
-/// lie in a row, so one load fetches them.
+/// The usual way to smooth a frame's edges, from tiled `Rgba8`. In Z order the two or four pixels that make
+/// one lie in a row, so one load fetches them.
 template <u32 y_scale> void halve_tiled_rgba8(const u8* row, std::span<const u32> offsets, Line& line) {
     const __m128i zero = _mm_setzero_si128();
     line.resize(offsets.size() / 2);
@@ -113,7 +113,8 @@ template <u32 y_scale> void halve_tiled_rgba8(const u8* row, std::span<const u32
     for (u32& color : line) {
         const auto* pixels = reinterpret_cast<const __m128i_u*>(row + *offset);
         const __m128i samples = y_scale == 2 ? _mm_loadu_si128(pixels) : _mm_loadl_epi64(pixels);
-        const __m128i pairs = _mm_add_epi16(_mm_unpacklo_epi8(samples, zero), _mm_unpackhi_epi8(samples, zero));
+        const __m128i pairs =
+            _mm_add_epi16(_mm_unpacklo_epi8(samples, zero), _mm_unpackhi_epi8(samples, zero));
         const __m128i sums = _mm_add_epi16(pairs, _mm_srli_si128(pairs, 8));
         const __m128i means = _mm_srli_epi16(_mm_add_epi16(sums, _mm_set1_epi16(y_scale)), y_scale);
         color = __builtin_bswap32(static_cast<u32>(_mm_cvtsi128_si32(_mm_packus_epi16(means, zero))));
@@ -143,7 +144,8 @@ public:
 
 private:
     bool halves_quickly(u32 y) const {
-        if (transfer.x_scale != 2 || !transfer.input.tiled || transfer.input.format != ColorFormat::Rgba8) return false;
+        if (transfer.x_scale != 2 || !transfer.input.tiled || transfer.input.format != ColorFormat::Rgba8)
+            return false;
         const u64 last_row = columns.row_offset(y + transfer.y_scale - 1);
         return columns.within(last_row, bytes.size()).size() == columns.all().size();
     }

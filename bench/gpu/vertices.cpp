@@ -1,0 +1,90 @@
+#include "vertices.h"
+
+#include <fmt/format.h>
+
+#include "base/work_pool.h"
+#include "gpu/raster/shade_draw.h"
+#include "gpu/shader/batch.h"
+#include "gpu/shader/interpreter.h"
+#include "support/raster_scene.h"
+#include "support/shader_assembler.h"
+#include "timing.h"
+
+namespace {
+
+/// A large draw, which still fits into the processor's caches.
+constexpr size_t vertex_count = 4096;
+
+/// The matrix in the uniforms from `first` on, times a vector.
+std::string transform(std::string_view to, u32 first, std::string_view from, std::string_view relative = "") {
+    std::string text;
+    for (u32 row = 0; row < 4; ++row)
+        text += fmt::format("Dp4 {}.{} c{}{} {};", to, "xyzw"[row], first + row, relative, from);
+    return text;
+}
+
+std::string normalize(std::string_view vector) {
+    return fmt::format("Dp3 r15.x {0} {0}; Rsq r15.x r15.x; Mul {0} {0} r15.x;", vector);
+}
+
+/// 60 instructions that light the position in r0 with five lamps.
+std::string lit_program() {
+    std::string text =
+        transform("r1", 0, "r0") + transform("o0", 4, "r1") + transform("r2", 8, "v1") + normalize("r2");
+    for (u32 lamp = 0; lamp < 5; ++lamp)
+        text += fmt::format("Add r3 c{} -r1; {} Dp3 r4.x r2 r3; Max r4.x c12.x r4.x; Mad r5 r4.x c{} r5;"
+                            "Min r5 c12.x r5;",
+                            16 + lamp, normalize("r3"), 24 + lamp);
+    return text + "Mul o1 r5 v2; Mov o2 v3; Mov o3 -r1; Mov o4 r2; End";
+}
+
+void measure(const char* name, const std::string& text) {
+    SceneRandom random(1);
+    const auto fill = [&](std::span<Vec4> vectors) {
+        for (Vec4& vector : vectors)
+            for (f32& value : vector) value = random.between(0, 8);
+    };
+    ShaderUnit unit = unit_with_program(assemble_shader(text));
+    std::vector<InputRecord> inputs(vertex_count);
+    fill(unit.float_uniforms);
+    for (InputRecord& input : inputs) fill(input);
+
+    std::vector<OutputRecord> outputs;
+    InterpreterState state;
+    const f64 interpreted = microseconds_of([&] {
+        outputs.clear();
+        for (const InputRecord& input : inputs) {
+            state.inputs = input;
+            run_interpreter(unit, *unit.program_info, state);
+            outputs.push_back(state.outputs);
+        }
+    });
+    const auto print = [&](f64 microseconds) {
+        fmt::print("{:>8.1f} {:>6.1f}x", vertex_count / microseconds, interpreted / microseconds);
+    };
+
+    fmt::print("{:<28}{:>7.1f}", name, vertex_count / interpreted);
+    for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()}) {
+        print(microseconds_of([&] {
+            outputs.clear();
+            BatchShader(unit, *unit.program_info, kernel).shade_vertices(inputs, outputs);
+        }));
+    }
+    print(microseconds_of([&] { shade_draw_vertices({}, {unit, unit, inputs}); }));
+    fmt::print("\n");
+}
+
+} // namespace
+
+void bench_vertices() {
+    fmt::print("{:<28}{:>7}{:>16}{:>16}{:>10} cores\n", "million vertices a second", "plain", "4 lanes",
+               "widest", base::WorkPool::shared().workers() + 1);
+    measure("transform only", transform("o0", 0, "v0") + "Mov o1 v1; End");
+    measure("five lamps", "Mov r0 v0;" + lit_program());
+    measure("and two bones", "Mova a0.xy v4;" + transform("r6", 32, "v0", "[a0.x]") +
+                                 transform("r7", 32, "v0", "[a0.y]") + "Mul r0 r6 v4; Mad r0 r7 v4 r0;" +
+                                 lit_program());
+    measure("lanes that part ways",
+            "Cmp lt lt v0 v1; IfC x else end; Mov r0 v0; else: Mov r0 v1; end: " + lit_program());
+    fmt::print("\n");
+}
