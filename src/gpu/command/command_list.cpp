@@ -38,15 +38,17 @@ void run_commands(Gpu& gpu, GpuMemoryView& view) {
             return;
         }
 
-        // The words are our own copy: with the first value in the header's place, all values lie in a row.
-        words[position + 1] = words[position];
-        const u32 extra = bits(header, 20, 8);
-        const auto rest = words.subspan(position + 1);
-        write_registers(gpu, view,
-                        {.id = id,
-                         .values = rest.first(std::min<size_t>(1 + extra, rest.size())),
-                         .mask = bits(header, 16, 4),
-                         .consecutive = bit(header, 31)});
+        const u32 mask = bits(header, 16, 4), extra = bits(header, 20, 8);
+        if (extra == 0) {
+            write_register(gpu, view, id, words[position], mask);
+        } else {
+            // The words are our own copy: with the first value in the header's place, all values lie in a
+            // row.
+            words[position + 1] = words[position];
+            const auto values =
+                words.subspan(position + 1, std::min<size_t>(1 + extra, words.size() - position - 1));
+            write_registers(gpu, view, {id, values, mask, bit(header, 31)});
+        }
         position += align_up(2 + extra, 2);
     }
 }
