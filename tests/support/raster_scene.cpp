@@ -130,9 +130,11 @@ RasterStats RasterScene::draw(const AssembledTriangles& triangles, RasterOptions
 }
 
 CommandListBuilder RasterScene::start_list(std::span<const ShadedVertex> vertices) {
-    constexpr u32 attributes = 6;
+    constexpr u32 attributes = 6, vertex_address = fcram_base + 0x2000000;
+    std::vector<u8> buffer(vertices.size() * attributes * sizeof(Vec4));
     for (size_t k = 0; k < vertices.size(); ++k)
-        base::store(&vram()[vertex_offset + k * attributes * sizeof(Vec4)], vertices[k]);
+        base::store(&buffer[k * attributes * sizeof(Vec4)], vertices[k]);
+    write_physical(memory, vertex_address, buffer);
 
     CommandListBuilder list;
     for (u32 id = reg::cull_mode; id <= reg::light_permutation; ++id) {
@@ -143,7 +145,7 @@ CommandListBuilder RasterScene::start_list(std::span<const ShadedVertex> vertice
             assemble_shader("Mov o0 v0; Mov o1 v1; Mov o2 v2; Mov o3 v3; Mov o4 v4; Mov o5 v5; End"))
         .write_from(reg::output_map_count,
                     {attributes, 0x03020100, 0x0B0A0908, 0x07060504, 0x0F0E0D0C, 0x13121716, 0x1F1F1014})
-        .use_float_attributes(vram_base + vertex_offset, attributes);
+        .use_float_attributes(vertex_address, attributes);
     return list;
 }
 

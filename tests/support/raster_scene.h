@@ -47,7 +47,7 @@ std::vector<ShadedVertex> flat_quad(f32 x0, f32 y0, f32 x1, f32 y1, const Vec4& 
 
 struct RasterScene {
     /// Where things lie in VRAM.
-    static constexpr u32 colour_offset = 0, depth_offset = 0x100000, vertex_offset = 0x400000;
+    static constexpr u32 colour_offset = 0, depth_offset = 0x100000;
     static constexpr u32 texture_offset(u32 unit) { return 0x200000 + 0x80000 * unit; }
 
     /// `Rgba8` with 24 bits of depth and a stencil, a viewport that fills them, and no test on.
