@@ -19,6 +19,10 @@ struct DateTimeRecord {
 };
 constexpr u32 date_time_offsets[] = {0x20, 0x40};
 
+u64 console_time_ms(const System& system) {
+    return system.clocks.clock_base_ms + ticks_to_ms(system.cpu.cycles);
+}
+
 void update_clock_page(System& system) {
     const DateTimeRecord record{console_time_ms(system), system.cpu.cycles};
     u8* const page = system.memory.physical.host_pointer(shared_page_address, page_size);

@@ -147,10 +147,6 @@ std::optional<EventBudget> next_event_budget(System& system, std::optional<u64> 
     return EventBudget{target, target > now ? target - now : 1, deadline};
 }
 
-u64 console_time_ms(const System& system) {
-    return system.clocks.clock_base_ms + ticks_to_ms(system.cpu.cycles);
-}
-
 u64 host_time_ms() {
     constexpr u64 ms_from_1900_to_1970 = 2'208'988'800'000;
     return ms_from_1900_to_1970 + base::local_time_ms();

@@ -52,8 +52,5 @@ struct EventBudget {
 /// Nothing when a blocked thread is due already; a scheduling pass has been asked for then.
 std::optional<EventBudget> next_event_budget(System& system, std::optional<u64> limit);
 
-/// Local milliseconds since 1900.
-u64 console_time_ms(const System& system);
-
-/// The computer's time on the same scale.
+/// The computer's time as the console counts it: local milliseconds since 1900.
 u64 host_time_ms();

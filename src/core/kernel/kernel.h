@@ -86,7 +86,7 @@ struct Kernel {
     /// Whether every thread slot and free id in it exists. Ask before using a state that came from outside.
     bool valid() const;
 
-    // Threads (thread.cpp).
+    // Threads (lifecycle.cpp).
 
     ThreadRecord* current_thread() { return current ? &threads[*current] : nullptr; }
     const ThreadRecord* current_thread() const { return current ? &threads[*current] : nullptr; }
