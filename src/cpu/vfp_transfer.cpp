@@ -63,11 +63,15 @@ void transfer_words(Cpu& cpu, u32 opcode, Memory& memory, u32 address, u32 count
 } // namespace
 
 void vfp_register_transfer(Cpu& cpu, u32 opcode) {
-    switch (bits(opcode, 21, 3)) {
-    case 0b000:
-        return move_word(cpu, opcode, register_at(opcode, 12), cpu.vfp[vfp_index(opcode, field_n, false)]);
-    case 0b111: return move_system_register(cpu, opcode);
-    default:
+    const u32 kind = bits(opcode, 21, 3);
+    const u32 rt = register_at(opcode, 12);
+    if (kind == 0b000) { // a single, or a double's low word
+        move_word(cpu, opcode, rt, cpu.vfp[vfp_index(opcode, field_n, false)]);
+    } else if (kind == 0b001 && is_double_precision(opcode)) { // a double's high word
+        move_word(cpu, opcode, rt, vfp_word(cpu, vfp_index(opcode, field_n, true) + 1));
+    } else if (kind == 0b111) {
+        move_system_register(cpu, opcode);
+    } else {
         vfp_log.debug("unimplemented VFP register transfer 0x{:08X} at 0x{:08X}", opcode,
                       instruction_address(cpu));
     }

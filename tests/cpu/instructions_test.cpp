@@ -199,7 +199,7 @@ TEST_CASE("coprocessors") {
         CHECK(bits(pack_psr(cpu.cpsr), 28, 4) == 0b0100);
     }
     SUBCASE("what does not exist is logged") {
-        for (const u32 opcode : {0xEE100E10u, 0xED900500u, 0xEE220F71u, 0xEE200B10u, 0xEE120F10u}) {
+        for (const u32 opcode : {0xEE100E10u, 0xED900500u, 0xEE220F71u, 0xEE400B10u, 0xEE120F10u}) {
             CHECK(machine.arm(opcode) == StepEvent{});
         }
         CHECK(cpu.r[0] == 0);
@@ -207,7 +207,7 @@ TEST_CASE("coprocessors") {
                                     "access to unimplemented coprocessor p14 at 0x00100000",
                                     "LDC/STC for p5 at 0x00100000",
                                     "CP15 write of unimplemented c2,c1,1,3 = 0x00101234",
-                                    "unimplemented VFP register transfer 0xEE200B10 at 0x00100000",
+                                    "unimplemented VFP register transfer 0xEE400B10 at 0x00100000",
                                     "CP15 read of unimplemented c2,c0,0,0",
                                 });
     }

@@ -92,7 +92,7 @@ constexpr InstructionRow arm[] = {
     {"VCVT from integer",       "cccc 1110 1011 1000 xxxx 101x x1x0 xxxx"},
     {"VCVT to integer",         "cccc 1110 1x11 110x xxxx 101x x100 xxxx"},
     {"VMOV core single",        "cccc 1110 000x xxxx rrrr 1010 x001 0000"},
-    {"VMOV core low word",      "cccc 1110 000x xxxx rrrr 1011 0001 0000"},
+    {"VMOV core half a double", "cccc 1110 00xx xxxx rrrr 1011 0001 0000"},
     {"VMOV core two singles",   "cccc 1100 010x rrrr rrrr 1010 00x1 rrrr"},
     {"VMOV core double",        "cccc 1100 010x rrrr rrrr 1011 0001 xxxx"},
     {"VMRS",                    "cccc 1110 1111 0001 pppp 1010 0001 0000"},
