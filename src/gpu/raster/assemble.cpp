@@ -1,5 +1,6 @@
 #include "gpu/raster/assemble.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 

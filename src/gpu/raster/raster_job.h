@@ -5,7 +5,8 @@
 #include <span>
 
 #include "gpu/raster/combiner_program.h"
-#include "gpu/raster/rasterizer.h"
+#include "gpu/raster/raster_stats.h"
+#include "gpu/raster/vertex.h"
 
 /// The bytes of a buffer's pixels from `RasterJob::first_pixel` on; null without that buffer.
 struct PixelStore {

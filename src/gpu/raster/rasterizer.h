@@ -2,18 +2,10 @@
 // pool draws side by side; the bytes are the same on any number of cores and with any width of vectors.
 #pragma once
 
-#include <span>
-
 #include "gpu/raster/buffer_rows.h"
 #include "gpu/raster/fragment_state.h"
+#include "gpu/raster/raster_stats.h"
 #include "gpu/raster/vertex.h"
-
-struct RasterStats {
-    u32 pixels_written = 0;
-    u32 depth_failures = 0, stencil_failures = 0, alpha_failures = 0;
-
-    bool operator==(const RasterStats&) const = default;
-};
 
 /// How many fragments are worked on at a time.
 enum class RasterLanes : u8 { four = 4, eight = 8, sixteen = 16 };
