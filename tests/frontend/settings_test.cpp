@@ -89,6 +89,8 @@ TEST_CASE("a wrong value refuses the file, with its key and what was expected") 
         {"enhancements.A = ['wide', 2]", "a string for `enhancements.A`"},
         {"mute = true\nmute = true", "line 2"},
         {"[!", "line 1"},
+        {"nickname = Zoé", "line 1"},
+        {"é = 1", "line 1"},
     };
     for (const auto& [text, error] : cases) {
         INFO(text);
