@@ -37,14 +37,14 @@ struct ModdedGame {
 } // namespace
 
 TEST_CASE_FIXTURE(ModdedGame, "a mod replaces, adds, patches and removes files") {
-    put_file(mod / "romfs/Data/Title.BIN", packaged_bytes("patches/before.bin"));
+    put_file(mod / "romfs/data/Title.BIN", packaged_bytes("patches/before.bin"));
     put_file(mod / "romfs/data/a-nothing.bin", "");
     put_file(mod / "romfs/data/added.bin", "12345");
     put_file(mod / "romfs/new/deep/file", "new");
     put_file(mod / "romfs_ext/data/title.bin.bps", packaged_bytes("patches/checked.bps"));
     put_file(mod / "romfs_ext/data/title.bin.ips", "PATCH\0\0\0\0\1!EOF"s);
     put_file(mod / "romfs_ext/README.TXT.IPS", "PATCH\0\0\0\0\1TEOF"s);
-    put_file(mod / "romfs_ext/many/7.txt.stub", "");
+    put_file(mod / "romfs_ext/MANY/7.txt.stub", "");
     CHECK(lay() == ModCounts{.replaced = 1, .added = 3, .patched = 3, .removed = 1});
     CHECK(log.messages().empty());
 

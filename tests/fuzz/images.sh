@@ -8,9 +8,15 @@ out=build/fuzz
 packaged=build/release/titles/packaged
 mkdir -p $out/corpus
 
-clang++ -std=c++20 -O2 -g -fsanitize=fuzzer,address,undefined -fno-sanitize-recover=all -D_GLIBCXX_ASSERTIONS \
-    -Isrc -Itests tests/fuzz/images.cpp tests/fs/read_everything.cpp src/fs/*.cpp \
-    src/base/{environment,file_map,files,fmt,log/log,text}.cpp -lz -o $out/images
+flags=(-std=c++20 -O1 -gline-tables-only -fsanitize=fuzzer,address,undefined -fno-sanitize-recover=all)
+sources=(tests/fuzz/images.cpp tests/fs/read_everything.cpp src/fs/*.cpp
+         src/base/{environment,file_map,files,fmt,log/log,text}.cpp)
+objects=("${sources[@]/%/.o}")
+objects=("${objects[@]/#/$out/}")
+dirname "${objects[@]}" | xargs mkdir -p
+printf '%s\n' "${sources[@]}" |
+    xargs -P "$(nproc)" -I{} ccache clang++ "${flags[@]}" -D_GLIBCXX_ASSERTIONS -Isrc -Itests -c {} -o $out/{}.o
+clang++ "${flags[@]}" "${objects[@]}" -lz -o $out/images
 
 cp $packaged/{*.c??,*.level3,extras/*,patches/*ps} tests/fuzz/images/* $out/corpus
 tail -c +5 $packaged/patches/checked.bps | head -c -12 > $out/corpus/bps-actions
