@@ -19,7 +19,7 @@ ExHeader::Segment segment_at(Region& fields, u64 offset) {
 }
 
 void read_system_control(ExHeader& header, Region fields) {
-    header.title = fields.text_at(0x00, 8);
+    header.title = fields.read_fixed_cstr(0x00, 8);
     const u8 flags = fields.at<u8>(exheader_flags_offset);
     header.code_compressed = bit(flags, 0);
     header.sd_application = bit(flags, 1);
@@ -73,7 +73,8 @@ FsResult<void> read_access_control(ExHeader& header, Region fields) {
     header.affinity_mask = bits(flags, 2, 2);
     header.system_mode = system_mode_of(bits(flags, 4, 4));
     for (u64 slot = 0; slot < service_slots; ++slot)
-        if (auto name = fields.text_at(0x50 + 8 * slot, 8); !name.empty()) header.services.push_back(name);
+        if (auto name = fields.read_fixed_cstr(0x50 + 8 * slot, 8); !name.empty())
+            header.services.push_back(name);
     for (u64 slot = 0; slot < descriptor_slots; ++slot)
         read_kernel_descriptor(header, fields.at<u32>(0x170 + 4 * slot));
     TRY(fields.status());

@@ -63,10 +63,10 @@ FsResult<NcchHeader> parse_ncch_header(std::span<const u8> partition) {
     header.flags = fields->at<std::array<u8, 8>>(0x88); // First: it answers for the fields before it.
     header.content_size = units_at(*fields, 0x04);
     header.partition_id = fields->at<u64>(0x08);
-    header.maker_code = fields->text_at(0x10, 2);
+    header.maker_code = fields->read_fixed_cstr(0x10, 2);
     header.version = fields->at<u16>(0x12);
     header.program_id = fields->at<u64>(0x18);
-    header.product_code = fields->text_at(0x50, 16);
+    header.product_code = fields->read_fixed_cstr(0x50, 16);
     header.exheader_size = fields->at<u32>(0x80);
     header.plain = area_at(*fields, 0x90);
     header.logo = area_at(*fields, 0x98);
@@ -81,7 +81,7 @@ FsResult<std::vector<ExeFsEntry>> parse_exefs_header(std::span<const u8> exefs, 
     std::vector<ExeFsEntry> entries;
     for (u64 slot = 0; slot < exefs_slots; ++slot) {
         ExeFsEntry entry{
-            .name = header.text_at(16 * slot, 8),
+            .name = header.read_fixed_cstr(16 * slot, 8),
             .offset = header.at<u32>(16 * slot + 8),
             .size = header.at<u32>(16 * slot + 12),
         };

@@ -18,7 +18,7 @@ std::span<const u8> Region::bytes_at(u64 offset, u64 size) {
     return {};
 }
 
-std::string Region::text_at(u64 offset, u64 width) {
+std::string Region::read_fixed_cstr(u64 offset, u64 width) {
     const std::string_view field = base::text_of(bytes_at(offset, width));
     return base::lossy_utf8(field.substr(0, field.find('\0')));
 }
@@ -34,12 +34,6 @@ FsResult<void> Region::expect_magic(std::string_view magic) {
 
 FsError Region::out_of_range(u64 offset) const {
     return {fs_error::OutOfRange{saturating_add(start, offset), source.size()}};
-}
-
-FsResult<std::string> read_fixed_cstr(Region region, u64 offset, u64 width) {
-    std::string text = region.text_at(offset, width);
-    TRY(region.status());
-    return text;
 }
 
 bool has_magic(std::span<const u8> bytes, u64 offset, std::string_view magic) {

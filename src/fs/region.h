@@ -31,7 +31,7 @@ public:
     template <class T> T big_endian_at(u64 offset) { return base::byte_swap(at<T>(offset)); }
 
     /// Up to the first NUL, with malformed UTF-8 replaced.
-    std::string text_at(u64 offset, u64 width);
+    std::string read_fixed_cstr(u64 offset, u64 width);
 
     /// `BadMagic` unless the region begins with these four characters.
     FsResult<void> expect_magic(std::string_view magic);
@@ -43,9 +43,6 @@ private:
     u64 start;
     std::optional<u64> first_miss;
 };
-
-/// `Region::text_at` for a single field.
-FsResult<std::string> read_fixed_cstr(Region region, u64 offset, u64 width);
 
 bool has_magic(std::span<const u8> bytes, u64 offset, std::string_view magic);
 
