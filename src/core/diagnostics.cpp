@@ -5,6 +5,7 @@
 #include <fmt/ranges.h>
 
 #include "base/log/log.h"
+#include "base/text.h"
 #include "core/system.h"
 
 namespace {
@@ -91,11 +92,10 @@ std::vector<HotSpot> hot_spots(const System& system, size_t count) {
 
 std::string thread_stats(const System& system) {
     const GpuCounters& counters = system.gpu.counters;
-    const std::chrono::duration<f64> gpu_time = system.gpu.gpu_time;
     std::string line = fmt::format(
-        "frame {} | {} threads | {} modules | {} draws | {} transfers | {} fills | gpu {:.1f}",
+        "frame {} | {} threads | {} modules | {} draws | {} transfers | {} fills | gpu {}",
         system.clocks.frame_count, system.kernel.live_thread_count(), system.modules.loaded.size(),
-        counters.draws, counters.transfers, counters.fills, gpu_time.count());
+        counters.draws, counters.transfers, counters.fills, base::duration_text(system.gpu.gpu_time, 1));
     if (system.pacing.frames_presented > 0)
         line += fmt::format(" | in between {}", system.pacing.inbetween_frames);
     return line;

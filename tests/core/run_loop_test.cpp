@@ -163,8 +163,9 @@ TEST_CASE("a frame carries its overshoot into the next, and sets the title's clo
         CHECK(base::load<std::array<u64, 4>>(program.memory.physical.host_pointer(record, 32)) ==
               std::array<u64, 4>{6000, 268'111'856, 268'111'856, 0});
     }
+    system.gpu.gpu_time = std::chrono::microseconds(12'340);
     CHECK(thread_stats(system) ==
-          "frame 1 | 1 threads | 0 modules | 0 draws | 0 transfers | 0 fills | gpu 0.0");
+          "frame 1 | 1 threads | 0 modules | 0 draws | 0 transfers | 0 fills | gpu 12.3ms");
 }
 
 TEST_CASE("a profile samples every 61st step") {
