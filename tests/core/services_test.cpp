@@ -200,6 +200,20 @@ TEST_CASE("the Circle Pad Pro reports into a ring that wraps and fills") {
           Bytes{0xA5, 0, 0x40, 69, 0x11, 0, 0, 0x40, 0, 0, 0, 8, 0x80});
 }
 
+TEST_CASE("the infrared port keeps its block when the title closes the handle") {
+    BareConsole console;
+    Kernel& kernel = console.kernel;
+    const Handle handle = share_scratch(console, 0x1000);
+    console.request("ir:USER", {0x00180182, 0x1000, 0x100, 1, 0, 0, 0, 0, handle});
+    const ObjectId block = kernel.handles.close(kernel.objects, handle).value();
+    CHECK(kernel.create_object(SharedMemory{"another"}, "another").id != block);
+
+    console.request("ir:USER", {0x00060040, 1});
+    CHECK(console.read_bytes(buffer + 8, 1) == Bytes{2});
+    console.request("ir:USER", {0x00020000});
+    CHECK_FALSE(kernel.objects.live(block));
+}
+
 TEST_CASE("the C-stick's ring names the entry just written") {
     BareConsole console;
     System& system = console.system;

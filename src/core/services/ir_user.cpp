@@ -181,7 +181,10 @@ void circle_pad_pro_request(System& system, std::span<const u8> payload) {
 
 // The commands.
 
-void attach_block(IrUserState& state, std::optional<ObjectId> block, std::optional<IrReceiveBuffer> ring) {
+void attach_block(System& system, std::optional<ObjectId> block, std::optional<IrReceiveBuffer> ring) {
+    IrUserState& state = system.ir_user;
+    if (block) system.kernel.objects.retain(*block);
+    if (state.shared_memory) system.kernel.objects.release(*state.shared_memory);
     state.shared_memory = block;
     state.receive_buffer = ring;
     state.connected = false;
@@ -191,8 +194,7 @@ void attach_block(IrUserState& state, std::optional<ObjectId> block, std::option
 template <bool shared> void initialize(System& system, CommandBuffer request) {
     const Handle handle = request[normal_word_count(request[0]) + 2];
     const IrReceiveBuffer ring{.size = request[2], .capacity = request[3]};
-    attach_block(system.ir_user, system.kernel.resolve_handle(handle),
-                 shared ? std::optional(ring) : std::nullopt);
+    attach_block(system, system.kernel.resolve_handle(handle), shared ? std::optional(ring) : std::nullopt);
     const Block block(system);
     block.write(0, std::array<u8, field::slots>{});
     block.write(field::initialized, u8{1});
@@ -200,7 +202,7 @@ template <bool shared> void initialize(System& system, CommandBuffer request) {
 }
 
 void finalize(System& system, CommandBuffer request) {
-    attach_block(system.ir_user, std::nullopt, std::nullopt);
+    attach_block(system, std::nullopt, std::nullopt);
     reply_success(request);
 }
 

@@ -18,6 +18,7 @@ struct IrReceiveBuffer {
 };
 
 struct IrUserState {
+    /// Holds a reference: if the title closed its handle, the reports would go to whichever block got the id.
     std::optional<ObjectId> shared_memory;
     /// Receive, send, connection status.
     std::optional<std::array<ObjectId, 3>> events;
