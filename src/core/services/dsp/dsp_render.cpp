@@ -66,7 +66,8 @@ size_t play_buffer(DspVoice& voice, const PhysicalMemory& physical, std::span<St
 
         const f64 advance = fraction + voice.rate;
         const u32 step = std::min(base::sat<u32>(advance), voice.samples_left);
-        fraction = std::max(advance - step, 0.0);
+        // In this order a NaN, which only a saved state can bring, becomes 0 and the voice moves on.
+        fraction = std::max(0.0, advance - step);
         voice.samples_left -= step;
     }
     voice.position_fraction = fraction;
@@ -160,7 +161,8 @@ void mix_voice(DspVoice& voice, DspMixes& mixes) {
     std::ranges::transform(voice.frame_output, left.begin(), &StereoSample::left);
     std::ranges::transform(voice.frame_output, right.begin(), &StereoSample::right);
     for (size_t bus = 0; bus < dsp_bus_count; ++bus) {
-        const BusGains &to = voice.gains[bus], from = previous_gains[bus].value_or(to);
+        const BusGains& to = voice.gains[bus];
+        const BusGains from = previous_gains[bus].value_or(to);
         for (size_t channel = 0; channel < dsp_bus_channels; ++channel)
             mix_channel(mixes[bus][channel], channel % 2 == 0 ? left : right, from[channel], to[channel]);
     }
