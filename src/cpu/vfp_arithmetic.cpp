@@ -129,7 +129,7 @@ std::string operand_text(f64 value) {
 
 /// Traces where a NaN is born, not where it is handed on.
 [[gnu::cold]] void log_vfp_nan(const Cpu& cpu, u32 opcode, VfpOp op, f64 d, f64 n, f64 m) {
-    if (!std::isnan(d) && !std::isnan(n) && !std::isnan(m)) {
+    if (nan_log.enabled(base::LogLevel::trace) && !std::isnan(d) && !std::isnan(n) && !std::isnan(m)) {
         nan_log.trace(
             "NaN from {} at 0x{:08X} (0x{:08X}): operands [{}, {}, {}], fpscr 0x{:08X}, lr 0x{:08X}",
             operation_names[static_cast<u32>(op)], instruction_address(cpu), opcode, operand_text(n),
