@@ -140,8 +140,8 @@ template <u32 op> constexpr InstructionHandler decode_register_class() {
     } else if constexpr (is_miscellaneous(op)) {
         return decode_miscellaneous(op);
     } else {
-        return decode_data_processing < op,
-               bit(op, 4) ? Operand::shifted_by_register : Operand::shifted_by_immediate > ();
+        constexpr Operand form = bit(op, 4) ? Operand::shifted_by_register : Operand::shifted_by_immediate;
+        return decode_data_processing<op, form>();
     }
 }
 

@@ -90,8 +90,8 @@ template <auto version_of> void get_title_infos(System& system, CommandBuffer re
     const u32 count = std::min(request[2], longest_list), ids = request[4], output = request[6];
     ResultCode result;
     for (u32 i = 0; i < count; ++i) {
-        const u64 id = read_word(system.memory, ids, 2 * i) | u64{read_word(system.memory, ids, 2 * i + 1)}
-                                                                  << 32;
+        const u32 low = read_word(system.memory, ids, 2 * i);
+        const u64 id = u64{read_word(system.memory, ids, 2 * i + 1)} << 32 | low;
         if (const auto version = version_of(system, id)) {
             write_info(system.memory, output, i, TitleInfo{id, 0, *version, title_kind});
         } else {
