@@ -55,7 +55,7 @@ def make_crs(
     """Describes a linked executable to its modules.
 
     `imports` maps the executable's pointer variables to what the loader is to store in them. The
-    loader also takes the magic "CRS0", the recompiler only "CRO0".
+    loader and the recompiler also take the magic "CRS0".
     """
     elf = Elf(executable)
     program = program_from_elf(executable)
