@@ -11,6 +11,8 @@ namespace {
 
 using Kind = UseEvent::Kind;
 
+constexpr size_t usual_event_count = 8;
+
 constexpr std::string_view flag_letters = "nzcv";
 
 struct Condition {
@@ -69,8 +71,9 @@ bool is_identifier_character(char c) {
 }
 
 size_t identifier_length(std::string_view text) {
-    return static_cast<size_t>(std::find_if_not(text.begin(), text.end(), is_identifier_character) -
-                               text.begin());
+    return static_cast<size_t>(
+        std::find_if(text.begin(), text.end(), [](char c) { return !is_identifier_character(c); }) -
+        text.begin());
 }
 
 size_t hex_prefix_len(std::string_view text) {
@@ -107,6 +110,8 @@ public:
 
     ScannedLine scan() {
         result.label = defined_label(line);
+        result.text.reserve(line.size());
+        result.events.reserve(usual_event_count);
         while (at < line.size()) {
             if (is_identifier_character(line[at]))
                 scan_word();
@@ -174,14 +179,16 @@ private:
         state.conditional = false;
     }
 
+    bool scan_state_or_jump(std::string_view word) {
+        if (word == "ctx") return scan_context_field();
+        if (word == "goto") return scan_goto();
+        if (word.starts_with("C_")) return scan_condition(word);
+        return word.starts_with("vfp_") && scan_vfp_call();
+    }
+
     void scan_word() {
         const std::string_view word = rest().substr(0, identifier_length(rest()));
-        if (word == "ctx"            ? scan_context_field()
-            : word == "goto"         ? scan_goto()
-            : word.starts_with("C_") ? scan_condition(word)
-                                     : word.starts_with("vfp_") && scan_vfp_call())
-            return;
-
+        if (scan_state_or_jump(word)) return;
         if (std::find(conditional_keywords.begin(), conditional_keywords.end(), word) !=
             conditional_keywords.end())
             state.conditional = true;

@@ -1,7 +1,6 @@
 // Appending lines of C to a growing text. Lines end in a line feed on every system.
 #pragma once
 
-#include <iterator>
 #include <string>
 #include <utility>
 
@@ -12,8 +11,10 @@ namespace recompiler {
 // A line at the left margin: a label, a directive, a declaration outside a function.
 template <class... Args>
 void write_line(std::string& out, fmt::format_string<Args...> format, Args&&... args) {
-    fmt::format_to(std::back_inserter(out), format, std::forward<Args>(args)...);
-    out += '\n';
+    fmt::memory_buffer line;
+    fmt::format_to(fmt::appender(line), format, std::forward<Args>(args)...);
+    line.push_back('\n');
+    out.append(line.data(), line.size());
 }
 
 // A line inside a function or a table.
