@@ -15,7 +15,9 @@
 namespace {
 
 constexpr std::string_view title = "workloads";
+/// In seconds. qemu-arm's start-up, which is taken off, varies by more than a short run takes.
 constexpr f64 shortest_run = 0.02;
+constexpr f64 shortest_qemu_run = 0.15;
 constexpr int repeats = 3;
 /// About as often as the console's timers cut a run.
 constexpr i32 slice = 100'000;
@@ -128,9 +130,9 @@ struct Ways {
 };
 
 /// The best of a few runs that are long enough to time.
-f64 seconds_per_round(const Way& way, u32 index) {
+f64 seconds_per_round(const Way& way, u32 index, f64 shortest = shortest_run) {
     Request request{.first = index, .rounds = 16};
-    while (way(request).seconds < shortest_run) request.rounds *= 2;
+    while (way(request).seconds < shortest) request.rounds *= 2;
     f64 best = way(request).seconds;
     for (int i = 1; i < repeats; ++i) best = std::min(best, way(request).seconds);
     return best / request.rounds;
@@ -150,7 +152,7 @@ Ratios measure(u32 index, std::string_view name, const Ways& ways) {
             throw std::runtime_error(fmt::format("the checksums of {} differ", name));
     }
     const f64 host = seconds_per_round(ways.host, index);
-    const Ratios ratios{seconds_per_round(ways.qemu, index) / host,
+    const Ratios ratios{seconds_per_round(ways.qemu, index, shortest_qemu_run) / host,
                         seconds_per_round(ways.interpreter, index) / host,
                         seconds_per_round(ways.translated, index) / host};
     fmt::print("{:18}{:9.2f} us{:11.1f}{:13.1f}{:12.2f}\n", name, host * 1e6, ratios.qemu, ratios.interpreter,

@@ -38,7 +38,8 @@ RECOMP_OVERRIDE(0x100048) {
     BUDGET(0x100048u, 10);
     CALL(RECOMP_ORIGINAL(0x100048));
     ctx->r[0] *= 2;
-    vfp_set_s(ctx, 3, vfp_s(ctx, 2) / 4);
+    vfp_set_s(ctx, 3, vfp_s(ctx, 2) / 2);
+    vfp_set_d(ctx, 3, vfp_d(ctx, 2) / 2);
     RETURN();
 }
 )";
@@ -184,18 +185,22 @@ TEST_CASE_FIXTURE(Guest, "a module's code runs wherever it is loaded") {
     }
 }
 
-TEST_CASE_FIXTURE(Guest, "an override charges its budget and wraps the original") {
-    constexpr u32 smallest_normal = 0x00800000, flush_to_zero = 1 << 24;
-    cpu.vfp[2] = smallest_normal | 0x80000000;
+TEST_CASE_FIXTURE(Guest, "an override charges its budget, wraps the original and flushes its floats") {
+    constexpr u32 flush_to_zero = 1 << 24;
+    // The smallest normal single, negative, and the high word of the smallest normal double.
+    cpu.vfp[2] = 0x80800000;
+    cpu.vfp[5] = 0x00100000;
     CHECK(call(calls_doubled, {}, 13) == abi::EXIT_NONE);
     CHECK(returned());
     CHECK(cpu.r[0] == 2 * original_result);
-    CHECK(cpu.vfp[3] == 0x80200000);
+    CHECK(cpu.vfp[3] == 0x80400000);
+    CHECK(cpu.vfp[7] == 0x00080000);
     CHECK(context.budget == 0);
 
     cpu.fpscr = flush_to_zero;
     call(doubled);
     CHECK(cpu.vfp[3] == 0x80000000);
+    CHECK(cpu.vfp[7] == 0);
 
     CHECK(call(doubled, {}, 9) == abi::EXIT_BUDGET);
     CHECK(context.budget == 9);

@@ -68,6 +68,15 @@ void choose_page_tables(NativeHost& host, Random& random) {
     host.context.write_pages = slow ? empty.data() : host.memory.fast_write.data();
 }
 
+/// Words that the architecture need not define. Only the interpreter can say what they do here.
+constexpr std::string_view wild = "any word";
+constexpr InstructionRow wild_arm_rows[] = {
+    {wild, "xxxx xxxx xxxx xxxx xxxx xxxx xxxx xxxx"}, {wild, "1110 000x xxxx xxxx xxxx xxxx 1xx1 xxxx"},
+    {wild, "1110 00x1 0xx0 xxxx xxxx xxxx xxxx xxxx"}, {wild, "1110 011x xxxx xxxx xxxx xxxx xxx1 xxxx"},
+    {wild, "1110 11xx xxxx xxxx xxxx 101x xxxx xxxx"}, {wild, "1110 0xxx xxxx 1111 1111 xxxx xxxx 1111"},
+};
+constexpr InstructionRow wild_thumb_row = {wild, "1011 xxxx xxxx xxxx"};
+
 struct Sample {
     std::string_view family;
     bool thumb = false;
@@ -84,14 +93,18 @@ struct Sample {
 struct SampleModule {
     SampleModule(Random& random, u32 samples_per_family) {
         for (const bool thumb : {false, true}) {
-            for (const InstructionRow& row : thumb ? thumb_rows() : arm_rows()) {
-                DiscoveredFunction function{.thumb = thumb};
-                for (u32 i = 0; i < samples_per_family; ++i)
-                    function.instructions.push_back(add(random, row, thumb));
-                function.entries = function.instructions;
-                functions[function.entries.front()] = function;
-            }
+            for (const InstructionRow& row : thumb ? thumb_rows() : arm_rows())
+                add_family(random, row, thumb, samples_per_family);
         }
+        for (const InstructionRow& row : wild_arm_rows) add_family(random, row, false, samples_per_family);
+        add_family(random, wild_thumb_row, true, samples_per_family);
+    }
+
+    void add_family(Random& random, const InstructionRow& row, bool thumb, u32 count) {
+        DiscoveredFunction function{.thumb = thumb};
+        for (u32 i = 0; i < count; ++i) function.instructions.push_back(add(random, row, thumb));
+        function.entries = function.instructions;
+        functions[function.entries.front()] = function;
     }
 
     u32 add(Random& random, const InstructionRow& row, bool thumb) {
@@ -168,7 +181,8 @@ private:
         native.start_as(interpreted);
         reference.start_as(interpreted);
         choose_page_tables(host, random);
-        return !beyond_unicorn && !known_difference(cpu, sample.opcode(), interpreted.memory);
+        return !beyond_unicorn && sample.family != wild &&
+               !known_difference(cpu, sample.opcode(), interpreted.memory);
     }
 
     Machine native, interpreted, reference;

@@ -90,7 +90,9 @@ void check_program(std::string_view title, std::string_view compiler, std::span<
     for (const i32 slice : slices) {
         BareProgram native(title);
         Cpu& cpu = native.cpu;
+        u64 spent = 0;
         native.run_native(library.code, slice, [&] {
+            if (std::exchange(spent, spent + slice) > 20 * interpreted.cpu.cycles) FAIL("it does not end");
             scrambled += scramble(cpu, dead.at(cpu.r[reg_pc] | u32{cpu.cpsr.thumb}), random);
         });
         REQUIRE(native.output == interpreted.output);
