@@ -109,7 +109,7 @@ TEST_CASE("only privileged, undefined and rare families are often left to the in
     // Of the mixed ones: the saved status, the unallocated forms, the writable id, rounding by the mode.
     CHECK(families == "MRS; MSR register; MSR immediate; MSR mode; CPS masks; CPS mode; BKPT; UDF; "
                       "LDM STM user registers; LDM exception return; parallel add subtract; thread id; "
-                      "VCVT to integer; BKPT; BLX second half; BL halves; ");
+                      "VCVT to integer; VMOV core half a double; BKPT; BLX second half; BL halves; ");
 }
 
 TEST_CASE("accesses off one register share a look") {
