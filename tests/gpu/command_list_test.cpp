@@ -7,6 +7,7 @@
 #include "gpu/command/register_writes.h"
 #include "support/bare_gpu.h"
 #include "support/log_capture.h"
+#include "support/raster_scene.h"
 
 namespace {
 
@@ -212,4 +213,23 @@ TEST_CASE_FIXTURE(Lists, "random commands leave the same state in bulk as value 
         REQUIRE(
             (same_bytes(gpu.proctex_luts, single.proctex_luts) && same_bytes(gpu.counters, single.counters)));
     }
+}
+
+TEST_CASE("a list that draws survives damage to any of its words") {
+    SceneRandom random(5);
+    u32 drew = 0;
+    for (u32 round = 0; round < 150; ++round) {
+        RasterScene scene(16, 16);
+        scene.set_texture(0, 8, 8, random.words(64));
+        scene.set_light(4);
+        scene.set_stage(0, CombinerOperation::multiply_add, 0x213);
+        List list = scene.start_list(random.triangles(4, 1));
+        list.draw_arrays(0, 12).write(reg::draw_elements, 1);
+        for (u32 damage = 0; damage < 4; ++damage)
+            list.words[random.below(list.words.size())] ^=
+                random.one_in(2) ? random.word() : 1u << random.below(32);
+        list.run(scene.gpu, scene.view);
+        drew += scene.pixels() != Words(16 * 16);
+    }
+    CHECK(drew > 20);
 }

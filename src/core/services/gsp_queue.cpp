@@ -1,5 +1,5 @@
-// The page that gsp::Gpu shares with the title: interrupts go out through it, commands and framebuffer
-// changes come in. The title can write anything there at any time, so nothing read from it is trusted.
+// What comes in through the page that gsp::Gpu shares with the title: commands and framebuffer changes. The
+// title can write anything there, so nothing read from it is trusted.
 #include "core/services/gsp.h"
 
 #include <utility>
@@ -12,15 +12,6 @@
 #include "core/system.h"
 
 namespace {
-
-/// A ring of interrupt ids behind these bytes.
-namespace interrupt_queue {
-constexpr u32 oldest = 0;
-constexpr u32 count = 1;
-constexpr u32 missed = 2;
-constexpr u32 ring = 12;
-constexpr u32 capacity = 52;
-} // namespace interrupt_queue
 
 /// A word with the next command's index and the count in its low bytes, then a ring of commands.
 namespace command_queue {
@@ -40,10 +31,6 @@ constexpr u32 stride = 3;
 constexpr u32 format = 4;
 constexpr u32 size = 28;
 } // namespace framebuffer_entry
-
-u32 interrupt_queue_address(const GspState& gsp) {
-    return gsp.shared_memory_address + 0x40 * gsp.thread_slot;
-}
 
 u32 framebuffer_info_address(const GspState& gsp, u32 screen) {
     return gsp.shared_memory_address + 0x200 + 0x80 * gsp.thread_slot + 0x40 * screen;
@@ -90,19 +77,6 @@ std::optional<GxCommand> take_command(Memory& memory, u32 queue) {
 }
 
 } // namespace
-
-void signal_gsp_interrupt(System& system, GspInterrupt interrupt) {
-    using namespace interrupt_queue;
-    if (system.gsp.shared_memory_address == 0) return;
-    Memory& memory = system.memory;
-    const u32 queue = interrupt_queue_address(system.gsp);
-    const u8 first = bus_read8(memory, queue + oldest), pending = bus_read8(memory, queue + count);
-    if (pending >= capacity) return bus_write8(memory, queue + missed, 1);
-
-    bus_write8(memory, queue + ring + (first + pending) % capacity, static_cast<u8>(interrupt));
-    bus_write8(memory, queue + count, pending + 1);
-    if (system.gsp.relay_event) system.kernel.signal_event(*system.gsp.relay_event);
-}
 
 void run_gx_command_queue(System& system) {
     if (system.gsp.shared_memory_address == 0) return;
