@@ -20,7 +20,7 @@
 #include "gpu/registers.h"
 #include "gpu/renderer.h"
 #include "gpu/screens.h"
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 struct VertexWorkspace;
 

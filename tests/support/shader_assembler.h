@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 struct ShaderCode {
     std::vector<u32> words;

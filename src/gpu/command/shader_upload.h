@@ -1,7 +1,7 @@
 // A shader unit's block of registers, through which programs, descriptors and uniforms reach it.
 #pragma once
 
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 /// Writes the words one after the other to the register at `offset` of the block; there is at least one.
 /// Words for which the unit has no room are dropped.

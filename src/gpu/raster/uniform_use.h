@@ -3,7 +3,7 @@
 
 #include <bitset>
 
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 struct UniformUse {
     std::bitset<float_uniform_count> direct;

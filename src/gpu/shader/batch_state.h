@@ -1,7 +1,7 @@
 // The registers of eight invocations side by side, and the kernels that compute on them.
 #pragma once
 
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 inline constexpr u32 batch_lanes = 8;
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "gpu/shader/emit.h"
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 /// One record for each input; registers that the program does not write are zero.
 std::vector<OutputRecord> shade_vertices(const ShaderUnit&, std::span<const InputRecord>);

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 /// A run that has not ended after this many instructions is cut off.
 inline constexpr u32 max_shader_steps = 65536;

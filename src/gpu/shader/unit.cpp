@@ -1,4 +1,4 @@
-#include "gpu/shader_unit.h"
+#include "gpu/shader/unit.h"
 
 #include <algorithm>
 #include <cstring>
