@@ -1,6 +1,7 @@
 // Each crash happens in a second copy of this test program; its log is read afterwards.
 #include <doctest/doctest.h>
 
+#include <latch>
 #include <thread>
 
 #include "base/log/crash.h"
@@ -30,6 +31,15 @@ void on_worker(void (*body)()) {
     base::start_thread("worker", [=](std::stop_token) { body(); })->join();
 }
 
+void crash_two_workers_at_once() {
+    std::latch ready(2);
+    const auto crash = [&](std::stop_token) {
+        ready.arrive_and_wait();
+        write_to_nowhere();
+    };
+    const auto first = base::start_thread("worker", crash), second = base::start_thread("worker", crash);
+}
+
 struct Crash {
     std::string name;
     void (*cause)();
@@ -41,6 +51,8 @@ struct Crash {
 
 const Crash crashes[] = {
     {"access", write_to_nowhere, "PANIC] thread 'main' crashed: bad memory access", "write_to_nowhere"},
+    {"together", crash_two_workers_at_once, "PANIC] thread 'worker' crashed: bad memory access",
+     "write_to_nowhere"},
     {"abort", [] { on_worker(std::abort); }, "PANIC] thread 'worker' crashed: aborted", "run_guarded"},
     {"overflow", [] { on_worker([] { recurse_for_ever(0); }); },
      "PANIC] thread 'worker' crashed: ", "recurse_for_ever"},

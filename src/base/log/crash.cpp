@@ -4,6 +4,7 @@
 #include <atomic>
 #include <csignal>
 #include <exception>
+#include <thread>
 
 #ifdef _WIN32
 #include <windows.h>
@@ -20,6 +21,7 @@ namespace base {
 namespace {
 
 constexpr size_t crash_stack_size = 256 * 1024;
+constexpr std::chrono::seconds longest_report{30};
 
 /// The line is made on the stack: the heap may be what broke.
 template <class... Args> void report(fmt::format_string<Args...> description, Args&&... args) {
@@ -31,10 +33,22 @@ template <class... Args> void report(fmt::format_string<Args...> description, Ar
     journal().add_crash({line.data(), line.size()}, backtrace_text);
 }
 
-/// One end is reported once, though an exception goes on to `abort` and a report can itself crash.
-bool first_fatal_report() {
-    static std::atomic<bool> reported = false;
-    return !reported.exchange(true);
+std::atomic<std::thread::id> reporting_thread;
+std::atomic<bool> report_is_written = false;
+
+/// One end is reported once, though an exception goes on to `abort` and a report can itself crash. Workers
+/// often meet the same fault together: the others wait, or they would end the process in mid-report.
+template <class Write> void report_the_end(Write write) {
+    const auto self = std::this_thread::get_id();
+    std::thread::id earlier;
+    if (reporting_thread.compare_exchange_strong(earlier, self)) {
+        write();
+        report_is_written = true;
+    } else if (earlier != self) {
+        const auto deadline = std::chrono::steady_clock::now() + longest_report;
+        while (!report_is_written && std::chrono::steady_clock::now() < deadline)
+            std::this_thread::sleep_for(std::chrono::milliseconds{10});
+    }
 }
 
 void report_exception(std::string_view description) {
@@ -42,8 +56,8 @@ void report_exception(std::string_view description) {
 }
 
 [[noreturn]] void on_terminate() {
-    if (const auto exception = std::current_exception(); exception && first_fatal_report())
-        run_guarded([&] { std::rethrow_exception(exception); });
+    if (const auto exception = std::current_exception())
+        report_the_end([&] { run_guarded([&] { std::rethrow_exception(exception); }); });
     std::abort();
 }
 
@@ -64,14 +78,15 @@ LPTOP_LEVEL_EXCEPTION_FILTER filter_before = nullptr;
 
 LONG WINAPI on_fault(EXCEPTION_POINTERS* fault) {
     const EXCEPTION_RECORD& record = *fault->ExceptionRecord;
-    if (first_fatal_report())
+    report_the_end([&] {
         report("crashed: {} (0x{:08X}) at {}", fault_name(record.ExceptionCode), record.ExceptionCode,
                record.ExceptionAddress);
+    });
     return filter_before ? filter_before(fault) : EXCEPTION_CONTINUE_SEARCH;
 }
 
 void on_abort(int) {
-    if (first_fatal_report()) report("crashed: aborted");
+    report_the_end([] { report("crashed: aborted"); });
 }
 
 void watch_for_faults() {
@@ -98,16 +113,15 @@ FatalSignal fatal_signals[] = {
 void on_signal(int number, siginfo_t* info, void*) {
     const FatalSignal& fatal = *std::ranges::find(fatal_signals, number, &FatalSignal::number);
     const bool raised_by_processor = info->si_code > 0;
-    if (first_fatal_report()) {
+    report_the_end([&] {
         // The backtrace allocates, and would wait for ever if the crash happened under the allocator's lock.
-        constexpr unsigned longest_report_seconds = 30;
-        alarm(longest_report_seconds);
+        alarm(longest_report.count());
         if (raised_by_processor) {
             report("crashed: {} at {}", fatal.name, info->si_addr);
         } else {
             report("crashed: {}", fatal.name);
         }
-    }
+    });
     // A faulting instruction runs again after the return, and then meets whoever handled it before.
     sigaction(number, &fatal.before, nullptr);
     if (!raised_by_processor) raise(number);
