@@ -91,6 +91,7 @@ TEST_CASE("a wrong value refuses the file, with its key and what was expected") 
         {"[!", "line 1"},
         {"nickname = Zoé", "line 1"},
         {"é = 1", "line 1"},
+        {fmt::format("{} = 1", fmt::join(std::string(200'000, 'a'), ".")), "too many tables"},
     };
     for (const auto& [text, error] : cases) {
         INFO(text);
@@ -212,9 +213,12 @@ TEST_CASE_FIXTURE(SettingsFolder, "a path that is no text fails the save and kee
 
 TEST_CASE_FIXTURE(SettingsFolder, "a linked file stays linked" * doctest::skip(base::on_windows)) {
     put("");
-    std::filesystem::rename(file, folder / "synced.toml");
+    std::filesystem::remove(file);
     std::filesystem::create_symlink("../synced.toml", file);
-    save_settings({.mute = true});
-    CHECK(base::is_link(file));
-    CHECK(deserialize_settings(*base::read_text_file(folder / "synced.toml"))->mute);
+    // The first save finds nothing behind the link, the second a file.
+    for (const u32 scale : {5, 6}) {
+        save_settings({.scale = scale});
+        REQUIRE(base::is_link(file));
+        CHECK(deserialize_settings(*base::read_text_file(folder / "synced.toml"))->scale == scale);
+    }
 }

@@ -30,11 +30,16 @@ void set_aside(const std::filesystem::path& path, const base::Result<std::string
                 reason, base::path_to_text(irreplaceable ? path : copy));
 }
 
-/// Settings kept elsewhere and linked here must stay linked.
-std::filesystem::path behind_links(const std::filesystem::path& path) {
+/// Settings kept elsewhere and linked here must stay linked, also while the file there is missing.
+base::Result<std::filesystem::path> behind_links(std::filesystem::path path) {
+    constexpr int longest_chain = 40;
     std::error_code code;
-    const auto target = std::filesystem::canonical(path, code);
-    return code ? path : target;
+    for (int links = 0; links < longest_chain; ++links) {
+        const auto target = std::filesystem::read_symlink(path, code);
+        if (code) return path;
+        path = path.parent_path() / target;
+    }
+    return base::fail("its links lead in a circle");
 }
 
 base::Result<void> write_settings(const std::filesystem::path& path, const Settings& settings) {
@@ -42,13 +47,17 @@ base::Result<void> write_settings(const std::filesystem::path& path, const Setti
     TRY(text);
     TRY(base::create_folders(path.parent_path()));
     const auto file = behind_links(path);
-    // Moving a new file over it would get round the user's write protection.
-    if (base::is_file(file)) TRY(base::open_file(file, "r+b"));
+    TRY(file);
+    if (base::path_exists(*file)) {
+        // Moving a new file over it would destroy a device, or get round the user's write protection.
+        if (!base::is_file(*file)) return base::fail("it is not a file");
+        TRY(base::open_file(*file, "r+b"));
+    }
 
-    const auto replaced = base::replace_file(file, base::bytes_of(*text));
+    const auto replaced = base::replace_file(*file, base::bytes_of(*text));
     const bool folder_is_closed =
         !replaced && replaced.error().message == std::make_error_code(std::errc::permission_denied).message();
-    return folder_is_closed ? base::write_file(file, *text) : replaced;
+    return folder_is_closed ? base::write_file(*file, *text) : replaced;
 }
 
 } // namespace
