@@ -5,6 +5,8 @@
 #include <io.h>
 #include <windows.h>
 #else
+#include <csignal>
+#include <fcntl.h>
 #include <unistd.h>
 #endif
 
@@ -27,7 +29,12 @@ bool shows_colours(std::FILE* stream) {
 
 #else
 
-void prepare_console() {}
+void prepare_console() {
+    std::signal(SIGPIPE, SIG_IGN);
+    // The next file to be opened would get a closed stream's number, and with it that stream's text.
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
+}
 
 bool shows_colours(std::FILE* stream) {
     return isatty(fileno(stream)) != 0;

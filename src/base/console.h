@@ -7,7 +7,8 @@
 
 namespace base {
 
-/// Makes both streams carry the same bytes on every system: UTF-8, with plain "\n" line ends.
+/// Makes both streams carry the same bytes on every system: UTF-8, with plain "\n" line ends. From then on
+/// a reader that goes away does not end the program. Call it before any file is opened.
 void prepare_console();
 
 /// Whether the stream goes to a terminal that understands colour codes.

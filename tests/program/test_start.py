@@ -1,11 +1,12 @@
 """The program's start: its command line, its settings file against Python's own TOML reader, its folders."""
 
 import hashlib
+import os
 import resource
 import signal
 import tomllib
 
-from morvek_case import MorvekCase
+from morvek_case import TITLES, MorvekCase
 
 NO_FRAME = ("--test-pattern", "--headless", 0)
 
@@ -111,6 +112,26 @@ class SettingsFile(MorvekCase):
         self.assertIn(f"could not save the settings to {self.settings}, File too large", run.stderr)
         self.assertEqual(self.settings.read_text(), HAND_WRITTEN)
         self.assertEqual(sorted(file.name for file in self.data.iterdir()), ["morvek.log", "settings.toml"])
+
+    def test_a_device_behind_the_settings_is_not_replaced(self):
+        pipe = self.folder / "pipe"
+        os.mkfifo(pipe)
+        self.data.mkdir(parents=True)
+        self.settings.symlink_to(pipe)
+        self.assertIn("it is not a file", self.morvek(*NO_FRAME).stderr)
+        self.assertTrue(pipe.is_fifo())
+
+
+class Streams(MorvekCase):
+    def test_a_closed_stream_neither_ends_the_run_nor_pours_into_a_file(self):
+        def lose_the_reader():
+            reader, writer = os.pipe()
+            os.close(reader)
+            os.dup2(writer, 2)
+
+        for spoil in (lose_the_reader, lambda: os.close(2)):
+            self.morvek(TITLES / "hello.cxi", "--headless", 0, before=spoil)
+            self.assertEqual(self.log().count("] loaded "), 1)
 
 
 class Folders(MorvekCase):
