@@ -91,3 +91,17 @@ class Booting(MorvekCase):
             "entry 0x00100000, stack top 0x10000000, priority 80, 96 MiB app memory",
         ])
         self.assertNotIn("locked", self.log())
+
+    def test_a_file_that_ends_early_is_named(self):
+        files = {"big": bytes(0x2000)}
+        images = {
+            "game.cxi": titlekit.make_cxi(self.hello, program_id=GAME_ID, name="game", romfs=files),
+            "update.cia": titlekit.make_update(self.hello, program_id=GAME_ID, version=1, name="newer", romfs=files),
+            "dlc.cia": titlekit.make_dlc([files, files], program_id=GAME_ID),
+        }
+        for missing in (0, 1000):
+            for name, image in images.items():
+                self.put(name, image[: len(image) - missing])
+            self.morvek("game.cxi", "--headless", 0)
+            named = re.findall(r"([\w.]+) is cut short, (\d+) bytes are missing", self.log())
+            self.assertEqual(named, [(name, str(missing)) for name in images if missing])

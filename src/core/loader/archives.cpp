@@ -1,7 +1,8 @@
-// Updates and add-on content. Neither can fail a boot: the game then plays without them.
+// Updates and add-on content, neither of which can fail a boot, and the warning for any file that ends early.
 #include "base/text.h"
 #include "core/loader/loader.h"
 #include "core/loader/log.h"
+#include "fs/region.h"
 
 namespace {
 
@@ -49,7 +50,25 @@ FsResult<DlcTitle> open_dlc(const path& file) {
     return DlcTitle{std::move(archive->cia), std::move(archive->image)};
 }
 
+void warn_if_shorter(const RomImage& image, u64 stated_end) {
+    if (stated_end <= image.bytes().size()) return;
+    loader_log.warn("{} is cut short, {} bytes are missing, its download or copy may not have finished",
+                    path_to_text(image.path()), stated_end - image.bytes().size());
+}
+
+u64 end_of_contents(const Cia& cia) {
+    u64 end = 0;
+    for (const ContentChunk& content : cia.contents)
+        if (content.present) end = saturating_add(content.offset, content.size);
+    return end;
+}
+
 } // namespace
+
+void warn_if_cut_short(const Ncch& partition) {
+    const NcchArea& last = partition.romfs ? partition.header.romfs : partition.header.exefs;
+    warn_if_shorter(*partition.image, partition.offset + last.offset + last.size);
+}
 
 bool load_update(Ncch& game, const path& file) {
     auto update = open_update(file);
@@ -65,6 +84,7 @@ bool load_update(Ncch& game, const path& file) {
     }
     loader_log.info("the update to v{} from {}", title_version_text(update->cia.title_version),
                     path_to_text(file));
+    warn_if_cut_short(update->partition);
     game.link_update(std::move(update->partition));
     return true;
 }
@@ -83,6 +103,7 @@ std::vector<DlcTitle> load_dlc(const Ncch& game, std::span<const path> paths) {
             loader_log.info("DLC v{} from {}, {} of its {} contents", title_version_text(cia.title_version),
                             path_to_text(file), std::ranges::count_if(cia.contents, &ContentChunk::present),
                             cia.contents.size());
+            warn_if_shorter(*dlc->image, end_of_contents(cia));
             accepted.push_back(std::move(*dlc));
         }
     }

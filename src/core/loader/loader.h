@@ -34,6 +34,10 @@ struct LoadedTitle {
     std::vector<DlcTitle> dlc;
 };
 
+/// A file that ends early may still open and play, up to where the title reads what is missing. This says so
+/// in the log, where the cause of that is looked for.
+void warn_if_cut_short(const Ncch& partition);
+
 /// Links the archive as `game.update`, whose `title_version` is the archive's. When it cannot be read or is
 /// another game's, that is logged and the answer is false.
 bool load_update(Ncch& game, const std::filesystem::path& path);

@@ -73,6 +73,7 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
     if (!game) return could_not_open(image, game.error());
     loader_log.info("loaded {} [{}] title={:016X} v{}", game->exheader.title, game->header.product_code,
                     game->header.program_id, game->header.version);
+    warn_if_cut_short(*game);
 
     // An update and then a mod may each replace the extended header: nothing is taken from it before this.
     if (config.update_file) load_update(*game, *config.update_file);
