@@ -1,5 +1,7 @@
 #include "fs/mod_tree.h"
 
+#include <unordered_map>
+
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/text.h"
@@ -96,21 +98,34 @@ std::optional<size_t> find_child_dir(const ModTree& tree, size_t dir, std::strin
     return find_by_name(tree.dirs[dir].children, name, name_of);
 }
 
-std::optional<size_t> find_child_file(const ModTree& tree, size_t dir, std::string_view name) {
-    const auto name_of = [&](size_t node) -> std::string_view { return tree.files[node].node.name; };
-    return find_by_name(tree.dirs[dir].files, name, name_of);
+/// A directory's files by their names in lower case: a pack of voices replaces tens of thousands in one.
+using FilesByName = std::unordered_map<std::string, std::vector<size_t>>;
+
+FilesByName files_by_name(const ModTree& tree, size_t dir) {
+    FilesByName files;
+    for (const size_t file : tree.dirs[dir].files)
+        files[base::ascii_lower(tree.files[file].node.name)].push_back(file);
+    return files;
 }
 
-FsResult<void> merge_host_file(ModTree& tree, const HostDirEntry& entry, size_t dir) {
+std::optional<size_t> find_child_file(const ModTree& tree, const std::vector<size_t>& namesakes,
+                                      std::string_view name) {
+    const auto name_of = [&](size_t node) -> std::string_view { return tree.files[node].node.name; };
+    return find_by_name(namesakes, name, name_of);
+}
+
+FsResult<void> merge_host_file(ModTree& tree, const HostDirEntry& entry, size_t dir, FilesByName& files) {
     std::error_code failure;
     const u64 size = std::filesystem::file_size(entry.path, failure);
     if (failure) return host_failure(entry.path, failure.message());
 
-    if (const auto found = find_child_file(tree, dir, entry.name)) {
+    std::vector<size_t>& namesakes = files[base::ascii_lower(entry.name)];
+    if (const auto found = find_child_file(tree, namesakes, entry.name)) {
         tree.files[*found].node.data_size = size;
         tree.files[*found].source = RomFsHostFile{entry.path};
         ++tree.counts.replaced;
     } else {
+        namesakes.push_back(tree.files.size());
         tree.dirs[dir].files.push_back(tree.files.size());
         tree.files.push_back(
             {{.name = entry.name, .parent = dir, .data_size = size}, RomFsHostFile{entry.path}});
@@ -133,9 +148,10 @@ FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir,
     const auto entries = list_host_dir(folder);
     TRY(entries);
     ancestors.push_back(folder);
+    FilesByName files = files_by_name(tree, dir);
     for (const HostDirEntry& entry : *entries) {
         if (!entry.is_directory) {
-            TRY(merge_host_file(tree, entry, dir));
+            TRY(merge_host_file(tree, entry, dir, files));
         } else if (leads_in_circles(entry.path, ancestors)) {
             logger.warn("mods: {} lies too deep or inside itself, it is left out", path_to_text(entry.path));
         } else {
@@ -174,7 +190,7 @@ FsResult<void> patch_file(ModTree& tree, size_t index, const path& patch_path, A
     return {};
 }
 
-FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, size_t dir,
+FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, size_t dir, FilesByName& files,
                                    const RomImage& image) {
     const size_t dot = entry.name.rfind('.');
     const std::string extension =
@@ -183,13 +199,16 @@ FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, siz
         logger.warn("mods: {} is not a patch or a stub", path_to_text(entry.path));
         return {};
     }
-    const auto file = find_child_file(tree, dir, entry.name.substr(0, dot));
+    const std::string name = entry.name.substr(0, dot);
+    std::vector<size_t>& namesakes = files[base::ascii_lower(name)];
+    const auto file = find_child_file(tree, namesakes, name);
     if (!file) {
         logger.warn("mods: {} is for a file the game doesn't have", path_to_text(entry.path));
         return {};
     }
     if (extension != "stub")
         return patch_file(tree, *file, entry.path, extension == "bps" ? apply_bps : apply_ips, image);
+    std::erase(namesakes, *file);
     std::erase(tree.dirs[dir].files, *file);
     ++tree.counts.removed;
     return {};
@@ -198,9 +217,10 @@ FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, siz
 FsResult<void> apply_romfs_ext(ModTree& tree, const path& folder, size_t dir, const RomImage& image) {
     const auto entries = list_host_dir(folder);
     TRY(entries);
+    FilesByName files = files_by_name(tree, dir);
     for (const HostDirEntry& entry : *entries) {
         if (!entry.is_directory)
-            TRY(apply_patch_or_stub(tree, entry, dir, image));
+            TRY(apply_patch_or_stub(tree, entry, dir, files, image));
         else if (const auto child = find_child_dir(tree, dir, entry.name))
             TRY(apply_romfs_ext(tree, entry.path, *child, image));
         else
