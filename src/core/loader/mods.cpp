@@ -22,11 +22,6 @@ struct CodePatch {
 };
 constexpr CodePatch code_patches[] = {{"code.ips", apply_ips}, {"code.bps", apply_bps}};
 
-bool is_there(const path& entry) {
-    std::error_code unknown;
-    return std::filesystem::exists(entry, unknown);
-}
-
 bool has_entries(const path& folder) {
     std::error_code unreadable;
     return std::filesystem::directory_iterator(folder, unreadable) != std::filesystem::directory_iterator();
@@ -89,7 +84,7 @@ void patch_code(std::vector<u8>& code, const path& file, ApplyPatch apply) {
 path mods_dir(const path& data_dir, u64 program_id) {
     const path upper = data_dir / "mods" / fmt::format("{:016X}", program_id);
     const path lower = data_dir / "mods" / fmt::format("{:016x}", program_id);
-    return !is_there(upper) && is_there(lower) ? lower : upper;
+    return !base::path_exists(upper) && base::path_exists(lower) ? lower : upper;
 }
 
 path mod_textures_dir(const path& data_dir, u64 program_id) {

@@ -7,13 +7,11 @@
 std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_view title) {
     std::vector<std::string> paragraphs;
     if (shortfalls.software_fallback)
-        paragraphs.emplace_back("The 3D can't be drawn on the GPU, as Vulkan isn't working on this computer, "
-                                "so it's drawn in software. "
-                                "Games run much slower that way, and texture packs are left out. Updating "
-                                "the graphics driver usually "
-                                "fixes it; the log says what went wrong. To draw in software without this "
-                                "message, turn off \"Draw the 3D "
-                                "on the GPU\" in Settings, Graphics.");
+        paragraphs.emplace_back(
+            "The 3D can't be drawn on the GPU, as Vulkan isn't working on this computer, so it's drawn in "
+            "software. Games run much slower that way, and texture packs are left out. Updating the graphics "
+            "driver usually fixes it; the log says what went wrong. To draw in software without this "
+            "message, turn off \"Draw the 3D on the GPU\" in Settings, Graphics.");
     if (shortfalls.outdated_code)
         paragraphs.push_back(
             fmt::format("{} was recompiled by an older version of Morvek. Recompile it again from the "

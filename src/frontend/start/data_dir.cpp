@@ -52,8 +52,7 @@ std::optional<files::path> choose_data_dir(const CommandLine& args) {
 
 void migrate_user_folder(const files::path& data_dir) {
     const files::path source = "user", target = data_dir / "user";
-    std::error_code unknown;
-    if (files::exists(target, unknown) || !base::is_folder(source)) return;
+    if (base::path_exists(target) || !base::is_folder(source)) return;
     // A copy of a folder into itself would go on until the disk is full.
     if (lies_in(data_dir, source)) return;
 
