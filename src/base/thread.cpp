@@ -4,6 +4,9 @@
 #include <system_error>
 
 #include <pthread.h>
+#ifdef _WIN32
+#include <windows.h>
+#endif
 
 #include "base/log/crash.h"
 
@@ -26,6 +29,22 @@ void name_for_debuggers(const std::string& name) {
     pthread_setname_np(pthread_self(), name.substr(0, longest_name).c_str());
 }
 
+uintptr_t find_stack_end() {
+#ifdef _WIN32
+    ULONG_PTR low = 0, high = 0;
+    GetCurrentThreadStackLimits(&low, &high);
+    return low;
+#else
+    pthread_attr_t attributes;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
+    void* low = nullptr;
+    size_t size = 0;
+    pthread_attr_getstack(&attributes, &low, &size);
+    pthread_attr_destroy(&attributes);
+    return reinterpret_cast<uintptr_t>(low);
+#endif
+}
+
 } // namespace
 
 Result<std::jthread> start_thread(std::string name, std::function<void(std::stop_token)> body) {
@@ -45,6 +64,11 @@ Result<std::jthread> start_thread(std::string name, std::function<void(std::stop
 std::string_view thread_name() {
     if (!own_name.empty()) return own_name;
     return std::this_thread::get_id() == main_thread ? "main" : "<unnamed>";
+}
+
+uintptr_t stack_end() {
+    thread_local const uintptr_t end = find_stack_end();
+    return end;
 }
 
 bool run_guarded(const std::function<void()>& job) {

@@ -18,6 +18,9 @@ Result<std::jthread> start_thread(std::string name, std::function<void(std::stop
 /// The name given to `start_thread`; else "main" or "<unnamed>".
 std::string_view thread_name();
 
+/// The lowest address of the calling thread's stack, which grows towards it; 0 when the system does not say.
+uintptr_t stack_end();
+
 /// Calls `job`; an exception that leaves it goes to the failure handler, and the answer is false.
 bool run_guarded(const std::function<void()>& job);
 

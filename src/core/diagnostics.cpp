@@ -90,6 +90,14 @@ std::vector<HotSpot> hot_spots(const System& system, size_t count) {
     return spots;
 }
 
+f64 interpreted_percent(const System& system) {
+    const RunClocks& clocks = system.clocks;
+    const std::optional<CodeRegistry>& registry = system.recompiled.registry;
+    const u64 interpreted = clocks.interpreted_instructions + (registry ? registry->interpreted : 0);
+    const u64 all = std::max<u64>(clocks.interpreted_instructions + clocks.recompiled_instructions, 1);
+    return 100 * static_cast<f64>(interpreted) / static_cast<f64>(all);
+}
+
 std::string thread_stats(const System& system) {
     const GpuCounters& counters = system.gpu.counters;
     std::string line = fmt::format(
@@ -98,5 +106,7 @@ std::string thread_stats(const System& system) {
         counters.draws, counters.transfers, counters.fills, base::duration_text(system.gpu.gpu_time, 1));
     if (system.pacing.frames_presented > 0)
         line += fmt::format(" | in between {}", system.pacing.inbetween_frames);
+    if (system.recompiled.registry)
+        line += fmt::format(" | interpreted {:.2f}%", interpreted_percent(system));
     return line;
 }

@@ -66,5 +66,8 @@ void start_profile(System& system);
 /// The most sampled first; empty without a profile.
 std::vector<HotSpot> hot_spots(const System& system, size_t count);
 
+/// Of all instructions so far; those that translated code handed to the interpreter count too.
+f64 interpreted_percent(const System& system);
+
 /// The status line: frames, threads, the GPU's work, and how much of the code is interpreted.
 std::string thread_stats(const System& system);

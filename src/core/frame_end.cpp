@@ -9,6 +9,8 @@ namespace {
 constexpr u64 full_rate_interpolated_title = 0x000400000077A100;
 /// Between the pictures of a title that draws every second frame.
 constexpr u64 half_rate_gap = 2;
+/// A crash loses a minute's hints at most.
+constexpr u64 frames_between_hints = 3600;
 
 /// From such a record and the cycle counter, a title works out the time by itself.
 struct DateTimeRecord {
@@ -60,6 +62,8 @@ PacingVerdict pace_frame(FramePacing& pacing, const std::optional<ScreenLocation
 void end_of_frame(System& system) {
     drop_idle_snapshot(system);
     ++system.clocks.frame_count;
+    if (system.recompiled.hints && system.clocks.frame_count % frames_between_hints == 0)
+        write_hints(*system.recompiled.hints);
     update_clock_page(system);
     system.kernel.rebuild_timer_list();
     system.gpu.observer->on_frame_end(console_time_ms(system));

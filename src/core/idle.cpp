@@ -93,6 +93,23 @@ void drop_idle_snapshot(System& system) {
     stop_write_recording(system.memory);
 }
 
+void reset_idle_watch(System& system) {
+    drop_idle_snapshot(system);
+    if (system.recompiled.hints) system.recompiled.hints->recorded = false;
+}
+
+void forget_waiting_loops(System& system) {
+    drop_idle_snapshot(system);
+    system.idle.back_off = 0;
+    SpinDetector& spin = system.recompiled.spin;
+    spin.learned.reset();
+    spin.failed.reset();
+    spin.out_of_phase = false;
+    for (u64* next_check : {&system.idle.next_check, &spin.next_probe_time}) {
+        if (*next_check != end_of_time) *next_check = system.cpu.cycles + pause_after_event;
+    }
+}
+
 void postpone_idle_check(IdleWatch& watch, u64 now) {
     watch.next_check = std::max(watch.next_check, now + pause_after_event);
 }

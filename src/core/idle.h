@@ -39,6 +39,13 @@ u64 next_idle_check(const IdleWatch& watch, u64 now);
 /// Something has happened that the loop under watch might notice.
 void drop_idle_snapshot(System& system);
 
+/// The same after translated code has run or a call was answered for it; a new hint is due then, too.
+void reset_idle_watch(System& system);
+
+/// For whoever replaces the guest's time or memory, as a saved state does: afterwards, this forgets all that
+/// the idle watch and the spin detector believed, and sets their next checks by the new time.
+void forget_waiting_loops(System& system);
+
 /// After a system call or a thread switch at that cycle, the next instructions are hardly an idle loop.
 void postpone_idle_check(IdleWatch& watch, u64 now);
 

@@ -4,7 +4,10 @@
 
 #include "base/clock.h"
 #include "base/log/log.h"
+#include "core/recompiled/context.h"
+#include "core/recompiled/run.h"
 #include "core/system.h"
+#include "core/watch_hooks.h"
 #include "cpu/step.h"
 
 namespace {
@@ -49,30 +52,42 @@ u64 uneventful_steps(const System& system, std::optional<u64> limit) {
     return end > now ? end - now : 0;
 }
 
-/// Takes those steps in one tight loop. The idle watch only counts them, but must see its loop's head itself.
-BurstResult interpret_burst(System& system, u64 steps) {
+/// Takes those steps in one tight loop, up to the first address that `stops_at`.
+template <class StopsAt> BurstResult burst_until(System& system, u64 steps, StopsAt stops_at) {
     InstructionTrail& trail = system.diagnostics.instruction_trail;
-    const auto note = [&trail](u32 address) {
-        trail.note(address);
+    return run_burst(system.cpu, system.memory, steps, [&trail, stops_at](u32 key) {
+        if (stops_at(key)) return false;
+        trail.note(key);
         return true;
-    };
-    IdleSnapshot* const watched = system.idle.snapshot ? &*system.idle.snapshot : nullptr;
-    if (!watched) return run_burst(system.cpu, system.memory, steps, note);
-
-    const u32 loop_head = watched->registers.r[reg_pc];
-    const BurstResult burst = run_burst(system.cpu, system.memory, steps, [&](u32 address) {
-        return (address & ~1u) != loop_head && note(address);
     });
-    watched->steps += static_cast<u32>(burst.steps);
+}
+
+/// Translated code takes over where it can. The idle watch only counts the steps, but must see its loop's
+/// head itself. The two usual cases have loops of their own, which test no more than they must.
+BurstResult interpret_burst(System& system, u64 steps) {
+    CodeRegistry* const registry = system.recompiled.registry ? &*system.recompiled.registry : nullptr;
+    const auto has_code = [registry](u32 key) { return cached_code(*registry, key) != nullptr; };
+    if (!system.idle.snapshot) {
+        if (registry) return burst_until(system, steps, has_code);
+        return burst_until(system, steps, [](u32) { return false; });
+    }
+
+    IdleSnapshot& watched = *system.idle.snapshot;
+    const u32 loop_head = watched.registers.r[reg_pc];
+    const BurstResult burst = burst_until(
+        system, steps, [=](u32 key) { return (key & ~1u) == loop_head || (registry && has_code(key)); });
+    watched.steps += static_cast<u32>(burst.steps);
     return burst;
 }
 
 /// The instruction at r15, which is in the trail already, and then all that follow it uneventfully.
 StepEvent interpret(System& system, std::optional<u64> limit) {
-    ++system.clocks.interpreted_instructions;
-    if (const StepEvent event = step_instruction(system.cpu, system.memory)) return event;
-    const BurstResult burst = interpret_burst(system, uneventful_steps(system, limit));
-    system.clocks.interpreted_instructions += burst.steps;
+    if (system.recompiled.hints) note_interpreted_start(*system.recompiled.hints, key_of(system.cpu));
+    install_watch_hooks(system);
+    BurstResult burst{.event = step_instruction(system.cpu, system.memory)};
+    if (!burst.event) burst = interpret_burst(system, uneventful_steps(system, limit));
+    remove_watch_hooks(system);
+    system.clocks.interpreted_instructions += 1 + burst.steps;
     return burst.event;
 }
 
@@ -88,11 +103,34 @@ void handle_event(System& system, StepEvent event) {
     }
 }
 
+/// False when the instruction at r15 is left to the interpreter.
+bool run_translated(System& system, std::optional<u64> limit) {
+    RecompiledState& recompiled = system.recompiled;
+    if (!recompiled.registry || !cached_code(*recompiled.registry, key_of(system.cpu))) return false;
+
+    RecompiledOutcome run;
+    if (const auto budget = next_event_budget(system, limit))
+        run = run_recompiled(*recompiled.registry, system, *budget, limit);
+    system.clocks.recompiled_instructions += run.instructions;
+    if (run.deadline && system.cpu.cycles >= *run.deadline) system.kernel.reschedule_requested = true;
+
+    if (run.stalled) {
+        // The rest of the block is interpreted, though no code is missing.
+        if (recompiled.hints) recompiled.hints->recorded = true;
+        return false;
+    }
+    reset_idle_watch(system);
+    if (run.event) handle_event(system, run.event);
+    return true;
+}
+
 void run_current_thread(System& system, std::optional<u64> limit) {
     if (end_thread_without_code(system)) return;
-    note_step(system, system.cpu.r[reg_pc] | u32{system.cpu.cpsr.thumb});
-    if (watch_for_idle_loop(system, limit)) return;
-    if (const StepEvent event = interpret(system, limit)) handle_event(system, event);
+    note_step(system, key_of(system.cpu));
+    if (!run_translated(system, limit)) {
+        if (watch_for_idle_loop(system, limit)) return;
+        if (const StepEvent event = interpret(system, limit)) handle_event(system, event);
+    }
     tick_scheduler(system);
 }
 

@@ -10,6 +10,7 @@
 std::unique_ptr<System> boot_title(std::string_view name, BootConfig config) {
     constexpr u64 start_of_2020_ms = 3'786'825'600'000;
     if (!config.clock) config.clock = start_of_2020_ms;
+    if (!config.recompiled_path && !config.linked_title) config.recompiled = false;
     auto system = boot_console(std::move(config), title_file(fmt::format("{}.cxi", name)));
     if (!system) throw std::runtime_error(fmt::format("{}", system.error()));
     return std::unique_ptr<System>{system->release()};

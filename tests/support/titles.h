@@ -7,7 +7,8 @@
 #include "core/system.h"
 
 /// A title from titles/, such as "hello", about to run its first instruction. Unless the configuration has a
-/// clock, it starts on 1 January 2020. Throws when the title cannot be loaded.
+/// clock, it starts on 1 January 2020. It never runs on a library that happens to be installed. Throws when
+/// the title cannot be loaded.
 std::unique_ptr<System> boot_title(std::string_view name, BootConfig config = {});
 
 /// Stops early when the title ends.

@@ -1,4 +1,94 @@
-// The translated code that runs in place of the title's own.
+// The translated code that runs in place of the title's own: which function stands for a guest address, where
+// the title's relocatable modules lie, and which functions no longer match the guest's bytes. Nothing here
+// may change while that code runs. Emulation thread only.
 #pragma once
 
-struct RecompiledState {};
+#include <memory>
+#include <optional>
+#include <set>
+#include <string_view>
+#include <vector>
+
+#include "core/recompiled/hints.h"
+#include "core/recompiled/spin.h"
+#include "recompiler/abi/library.h"
+
+struct Memory;
+
+/// The latest answers of `lookup_entry`, misses too.
+class EntryCache {
+public:
+    struct Slot {
+        u32 key = abi::no_start;
+        abi::Code code = nullptr;
+    };
+
+    Slot& slot_for(u32 key) { return slots[(key * golden_ratio) >> (32 - slot_bits)]; }
+    void clear() { slots.assign(slots.size(), Slot{}); }
+
+private:
+    static constexpr u32 slot_bits = 16;
+    static constexpr u32 golden_ratio = 0x9E3779B1;
+
+    std::vector<Slot> slots = std::vector<Slot>(size_t{1} << slot_bits);
+};
+
+/// Where the code may answer a system call itself: the address after it, odd for Thumb. 0 until one is seen.
+struct LearnedSites {
+    u32 tick = 0;
+    u32 wait = 0;
+    u32 release = 0;
+};
+
+struct CodeRegistry {
+    abi::LoadedCode code;
+    EntryCache cache;
+    LearnedSites sites;
+
+    /// Entries of hand-written code, natives among them, whose guest code has changed.
+    std::set<const abi::Entry*> stale_overrides;
+    /// What the natives' switch goes back to when none of those is left.
+    bool natives_wanted = false;
+    /// Otherwise every system call ends the run.
+    bool answers_in_place = true;
+
+    /// Instructions that the code handed to the interpreter.
+    u64 interpreted = 0;
+    /// System calls that did not end a run, skipped ones included.
+    u64 answered_calls = 0;
+};
+
+struct RecompiledState {
+    /// Without it, everything is interpreted.
+    std::optional<CodeRegistry> registry;
+    /// There while the code is a library's.
+    std::unique_ptr<HintsRecorder> hints;
+    SpinDetector spin;
+};
+
+CodeRegistry activate_code(abi::LoadedCode code);
+
+/// The function for a key, which is a guest address with bit 0 set for Thumb. Null when there is none, or
+/// only a stale one.
+abi::Code lookup_entry(const CodeRegistry& registry, u32 key);
+
+inline abi::Code cached_code(CodeRegistry& registry, u32 key) {
+    EntryCache::Slot& slot = registry.cache.slot_for(key);
+    if (slot.key != key) [[unlikely]] {
+        slot = {key, lookup_entry(registry, key)};
+    }
+    return slot.code;
+}
+
+// Changed code (stale.cpp). Each check starts afresh, so a function whose bytes are back runs again.
+
+/// Checks the executable's functions against guest memory, and gives the number of stale ones. Whoever
+/// changes its code calls this.
+u64 count_changed_functions(CodeRegistry& registry, Memory& memory);
+
+/// Places the named module at `base` and checks its functions; base 0 takes it away. A module that was not
+/// recompiled is ignored.
+void mark_changed_stale(CodeRegistry& registry, std::string_view module, u32 base, Memory& memory);
+
+/// Only the placing, by the module's index.
+void set_module_base(CodeRegistry& registry, size_t index, u32 base);

@@ -48,7 +48,9 @@ std::string name_in_image(const Ncch& game, const std::filesystem::path& path) {
 }
 
 BootShortfalls shortfalls_of(const System& system) {
-    return {.software_fallback = system.config.hardware_rasterizer && !system.gpu.renderer};
+    const std::optional<CodeRegistry>& registry = system.recompiled.registry;
+    return {.software_fallback = system.config.hardware_rasterizer && !system.gpu.renderer,
+            .outdated_code = registry && abi::is_outdated(registry->code)};
 }
 
 /// The title gets the player's attention: nothing covers it, holds it still or is pressed.

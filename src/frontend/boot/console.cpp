@@ -4,6 +4,7 @@
 #include "core/loader/loader.h"
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
+#include "frontend/boot/recompiled_code.h"
 #include "fs/title.h"
 
 #include "core/system.h"
@@ -42,14 +43,15 @@ void prepare_kernel(Kernel& kernel, const Ncch& game) {
     kernel.blocks_from_application_region = exheader.shared_device_memory;
 }
 
-/// Gives the title its memory, its code and its main thread.
+/// Gives the title its memory, its code, its main thread and its recompiled code.
 base::Result<void> create_process(System& system, const Ncch& game) {
     const ExHeader& exheader = game.exheader;
     const u32 size = application_size(exheader);
     system.memory = Memory(system.config.new3ds, size);
     prepare_kernel(system.kernel, game);
     init_config_and_shared_page(system, size);
-    TRY(map_code_segments(system, game));
+    const auto changed_by_mod = map_code_segments(system, game);
+    TRY(changed_by_mod);
     TRY(map_main_stack(system.memory, exheader));
 
     system.kernel.create_thread(system.memory, {.name = "main",
@@ -59,6 +61,7 @@ base::Result<void> create_process(System& system, const Ncch& game) {
                                                 .processor = exheader.ideal_processor});
     loader_log.info("entry 0x{:08X}, stack top 0x{:08X}, priority {}, {} MiB app memory",
                     exheader.text.address, main_stack_top, exheader.priority, size / mebibyte);
+    choose_recompiled_code(system, game, *changed_by_mod);
     return {};
 }
 

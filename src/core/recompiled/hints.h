@@ -1,0 +1,33 @@
+// Remembers where the interpreter had to take over from a module library, in the hints file beside it. The
+// next recompile starts functions there.
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <set>
+
+#include "base/types.h"
+
+struct HintsRecorder {
+    /// Writes what is new.
+    ~HintsRecorder();
+
+    std::filesystem::path path;
+    /// The executable's code. Modules move, so their addresses would say nothing.
+    u32 start = 0;
+    u32 end = 0;
+    /// Odd for Thumb; those of earlier runs too.
+    std::set<u32> addresses;
+    /// How many of them the file holds.
+    u64 written = 0;
+    /// The stretch that is being interpreted needs no further hint. Translated code that runs clears this.
+    bool recorded = false;
+};
+
+std::unique_ptr<HintsRecorder> open_hints(const std::filesystem::path& library, u32 start, u32 end);
+
+/// The interpreter is about to run the instruction at `key`, which is odd for Thumb.
+void note_interpreted_start(HintsRecorder& hints, u32 key);
+
+/// Does nothing without new addresses. A failure is logged, and the next call tries again.
+void write_hints(HintsRecorder& hints);

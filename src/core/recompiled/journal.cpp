@@ -1,0 +1,73 @@
+#include "core/recompiled/journal.h"
+
+#include <algorithm>
+
+namespace {
+
+/// An interpreted instruction may have been there first.
+u8 original_byte(const Memory& memory, u32 address, u8 present) {
+    if (!memory.recorder) return present;
+    const auto recorded = memory.recorder->old_bytes.find(address);
+    return recorded == memory.recorder->old_bytes.end() ? present : recorded->second;
+}
+
+/// In no particular order.
+template <class Visit> void for_each_recorded(const Memory& memory, Visit visit) {
+    if (!memory.recorder) return;
+    for (const auto& [address, old_byte] : memory.recorder->old_bytes) {
+        // A store to any other page was dropped.
+        if (u8* page = memory.write_backing[address >> page_bits])
+            visit(UndoJournal::Entry{page + (address & page_offset_mask), address, old_byte});
+    }
+}
+
+} // namespace
+
+bool journaled_write(UndoJournal& journal, Memory& memory, u32 address, u32 value, u32 size) {
+    while (size != 0) {
+        u8* const page = memory.fast_write[address >> page_bits];
+        if (!page) return false;
+        std::bitset<page_size>& written = journal.written[address >> page_bits];
+        for (u32 offset = address & page_offset_mask; size != 0 && offset < page_size; ++offset) {
+            if (!written[offset])
+                journal.entries.push_back(
+                    {page + offset, address, original_byte(memory, address, page[offset])});
+            written[offset] = true;
+            page[offset] = static_cast<u8>(value);
+            value >>= 8;
+            ++address;
+            --size;
+        }
+    }
+    return true;
+}
+
+WrittenPages written_pages(const UndoJournal& journal, const Memory& memory) {
+    WrittenPages pages = journal.written;
+    for_each_recorded(memory, [&](const UndoJournal::Entry& entry) {
+        pages[entry.address >> page_bits][entry.address & page_offset_mask] = true;
+    });
+    return pages;
+}
+
+NetWrites probe_net_writes(const UndoJournal& journal, const Memory& memory) {
+    NetWrites writes;
+    const auto add_if_changed = [&](const UndoJournal::Entry& entry) {
+        if (*entry.host != entry.old_byte) writes.emplace_back(entry.address, *entry.host);
+    };
+    std::ranges::for_each(journal.entries, add_if_changed);
+    for_each_recorded(memory, add_if_changed);
+    std::ranges::sort(writes);
+    writes.erase(std::unique(writes.begin(), writes.end()), writes.end());
+    return writes;
+}
+
+void undo_probe(UndoJournal& journal, Memory& memory) {
+    const auto restore = [](const UndoJournal::Entry& entry) { *entry.host = entry.old_byte; };
+    for_each_recorded(memory, restore);
+    if (memory.recorder) start_write_recording(memory);
+    // Backwards, since two addresses may be the same byte.
+    std::for_each(journal.entries.rbegin(), journal.entries.rend(), restore);
+    journal.entries.clear();
+    journal.written.clear();
+}

@@ -1,0 +1,42 @@
+// What a probe wrote, so that it can be compared and taken back. Translated code stores through the journal;
+// interpreted instructions store as always, under the memory's write recorder. Both are looked at together.
+#pragma once
+
+#include <bitset>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "memory/memory.h"
+
+/// By page number, the bytes that were written.
+using WrittenPages = std::map<u32, std::bitset<page_size>>;
+
+/// Addresses with their new bytes, in ascending order.
+using NetWrites = std::vector<std::pair<u32, u8>>;
+
+struct UndoJournal {
+    struct Entry {
+        u8* host = nullptr;
+        u32 address = 0;
+        u8 old_byte = 0;
+    };
+
+    /// Stays empty: as the code's write table, it sends every store to the host.
+    PageTable no_pages{virtual_page_count};
+    WrittenPages written;
+    /// One for each byte, however often it was written.
+    std::vector<Entry> entries;
+};
+
+/// Stores the low `size` bytes and tells no watcher. False, with part of them stored at most, where somebody
+/// watches or nothing can be written.
+bool journaled_write(UndoJournal& journal, Memory& memory, u32 address, u32 value, u32 size);
+
+WrittenPages written_pages(const UndoJournal& journal, const Memory& memory);
+
+/// Only the bytes that differ from what they were.
+NetWrites probe_net_writes(const UndoJournal& journal, const Memory& memory);
+
+/// Puts every byte back. A recorder starts afresh.
+void undo_probe(UndoJournal& journal, Memory& memory);

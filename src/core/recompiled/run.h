@@ -1,0 +1,26 @@
+// Runs translated functions back to back, on the emulation thread's own stack, until something needs the run
+// loop. Most system calls do not: they are answered from inside the code (svc_in_place.cpp).
+#pragma once
+
+#include <optional>
+
+#include "core/run_loop.h"
+#include "cpu/cpu.h"
+
+struct CodeRegistry;
+
+struct RecompiledOutcome {
+    /// Without the cost of system calls.
+    u64 instructions = 0;
+    /// A system call to dispatch, or what an interpreted instruction raised. r15 is past it.
+    StepEvent event;
+    /// Nothing has run since the start or the last system call, as when a block is longer than the budget:
+    /// the next instruction is the interpreter's.
+    bool stalled = false;
+    /// The budget's, or the one that holds after the calls that were answered.
+    std::optional<u64> deadline;
+};
+
+/// The current thread runs from r15, with the GPU watching memory. Another may be current afterwards.
+RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const EventBudget& budget,
+                                 std::optional<u64> limit);

@@ -1,0 +1,123 @@
+#include "core/recompiled/run_link.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "base/sat.h"
+
+#include "core/system.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek_core"};
+
+/// Whether nothing asks for the run loop, whatever the time. A profile or a trace has to see every call.
+bool may_bypass_run_loop(const System& system) {
+    return !system.exited && !system.faulted && !system.kernel.reschedule_requested &&
+           system.kernel.current && !system.diagnostics.profile.on && !logger.enabled(base::LogLevel::trace);
+}
+
+/// The budget that is left at a time.
+i32 budget_at(const abi::Context& context, u64 time) {
+    return base::sat<i32>(static_cast<i64>(context.tick_end - time));
+}
+
+void return_holdings(const RunLink& link, const abi::Context& context) {
+    Kernel& kernel = link.system.kernel;
+    if (Mutex* mutex = kernel.objects.get<Mutex>(*link.lent_mutex)) {
+        mutex->lock_count = context.holding;
+        mutex->owner = context.holding != 0 ? kernel.current : std::nullopt;
+    }
+}
+
+void copy_trail(const abi::Context& context, InstructionTrail& trail) {
+    // Code of version 7 answers only ticks, and keeps no trail of them.
+    const bool has_trail = context.done != 0;
+    const u32 calls = has_trail ? context.done : context.ticks;
+    for (u32 call = calls - std::min(calls, abi::recomp_trail); call < calls; ++call)
+        trail.note(has_trail ? context.trail[call % abi::recomp_trail] : context.tick_at);
+}
+
+} // namespace
+
+void begin_stretch(RunLink& link, abi::Context& context, u64 cycles) {
+    link.start_time = link.system.cpu.cycles;
+    link.start_budget = context.budget = base::sat<i32>(cycles);
+}
+
+void grant_budget(RunLink& link, abi::Context& context, const EventBudget& budget) {
+    link.deadline = budget.deadline;
+    link.target = budget.target;
+    begin_stretch(link, context, budget.cycles);
+    update_horizon(link);
+    update_tick_floor(link, context);
+}
+
+u64 next_run_event(const RunLink& link) {
+    return std::min(next_fixed_event(link.system.clocks, link.limit), link.deadline.value_or(end_of_time));
+}
+
+void update_horizon(RunLink& link) {
+    link.horizon.reset();
+    if (may_bypass_run_loop(link.system))
+        link.horizon = std::min(next_run_event(link), link.system.clocks.next_reschedule_tick);
+}
+
+void update_tick_floor(const RunLink& link, abi::Context& context) {
+    context.tick_end = link.start_time + link.start_budget;
+    context.tick_floor =
+        link.horizon ? budget_at(context, *link.horizon - context.tick_cost) : unreachable_floor;
+}
+
+void after_recompiled_run(RunLink& link, abi::Context& context) {
+    System& system = link.system;
+    const bool tick_was_last =
+        context.done == 0 || context.trail[(context.done - 1) % abi::recomp_trail] == context.tick_at;
+    system.cpu.cycles = context.tick_last + (tick_was_last ? context.tick_cost : 0);
+
+    const i32 remaining = std::max(budget_at(context, system.cpu.cycles), 0);
+    const i64 executed = i64{link.start_budget} - remaining - i64{context.ticks} * context.tick_cost;
+    link.instructions += std::max<i64>(executed, 0);
+    link.start_time = system.cpu.cycles;
+    link.start_budget = remaining;
+    link.answered = true;
+    link.registry.answered_calls += std::max(context.ticks, context.done);
+
+    if (link.lent_mutex) return_holdings(link, context);
+    reset_idle_watch(system);
+    postpone_idle_check(system.idle, context.tick_last);
+    copy_trail(context, system.diagnostics.instruction_trail);
+    context.ticks = context.done = 0;
+}
+
+abi::Code next_code_in_place(const RunLink& link, u64 now, u32 key) {
+    const System& system = link.system;
+    if (!may_bypass_run_loop(system) || now >= next_run_event(link)) return nullptr;
+    if (now >= system.clocks.next_reschedule_tick && !system.kernel.can_stay_in_place(now)) return nullptr;
+    return system.memory.is_mapped(key) ? cached_code(link.registry, key) : nullptr;
+}
+
+u64 undisturbed_until(const System& system) {
+    const Kernel& kernel = system.kernel;
+    u64 end = kernel.current_thread()->slice_start + time_slice_cycles + 1;
+    for (const ObjectId id : kernel.timers) {
+        const Timer* timer = kernel.objects.get<Timer>(id);
+        if (timer && timer->deadline) end = std::min(end, *timer->deadline);
+    }
+    return end;
+}
+
+bool lend_mutex(RunLink& link, abi::Context& context, Handle handle) {
+    const Kernel& kernel = link.system.kernel;
+    if (!link.horizon || kernel.idle) return false;
+    const std::optional<ObjectId> id = kernel.handles.find(handle);
+    const Mutex* mutex = id ? kernel.objects.get<Mutex>(*id) : nullptr;
+    if (!mutex || (mutex->owner && mutex->owner != kernel.current)) return false;
+    if (!kernel.runs_undisturbed(link.system.cpu.cycles) || kernel.pick_ready_thread(*id)) return false;
+
+    link.lent_mutex = id;
+    context.held = handle;
+    context.holding = mutex->lock_count;
+    context.held_floor = budget_at(context, std::min(*link.horizon, undisturbed_until(link.system)));
+    return true;
+}

@@ -1,0 +1,129 @@
+// Finds the functions whose guest code is no longer what they were translated from.
+#include <algorithm>
+
+#include "base/hash.h"
+#include "base/log/log.h"
+#include "base/text.h"
+#include "core/recompiled/registry.h"
+#include "memory/memory.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek_core::recompiled"};
+
+/// The executable, whose base is 0, or one module.
+struct Unit {
+    const abi::Origins& origins;
+    std::span<const abi::Entry> entries;
+    u32 base = 0;
+};
+
+std::span<const abi::Run> runs_of(const abi::Origins& origins, u32 function) {
+    return {origins.runs + origins.functions[function].first, origins.functions[function].count};
+}
+
+/// Element i counts the changed pieces before piece i.
+std::vector<u32> count_changed_pieces(const Unit& unit, Memory& memory) {
+    const std::span pieces(unit.origins.pieces, unit.origins.piece_count);
+    const u32 low = pieces.front().start;
+    std::vector<u8> bytes(pieces.back().end - low);
+    memory.read_bytes(unit.base + low, bytes);
+
+    std::vector<u32> changed_before{0};
+    for (const abi::Piece& piece : pieces) {
+        const u64 hash = base::fnv1a(std::span(bytes).subspan(piece.start - low, piece.end - piece.start));
+        changed_before.push_back(changed_before.back() + (hash != piece.hash));
+    }
+    return changed_before;
+}
+
+/// Gives the stale functions.
+std::vector<u32> mark_functions(const abi::Origins& origins, std::span<const u32> changed_before) {
+    std::vector<u32> stale_functions;
+    for (u32 function = 0; function < origins.count; ++function) {
+        const bool stale = std::ranges::any_of(runs_of(origins, function), [&](abi::Run run) {
+            return changed_before[run.first] < changed_before[run.end];
+        });
+        origins.stale[function] = stale;
+        origins.starts[function] = stale ? abi::no_start : origins.functions[function].start;
+        if (stale) stale_functions.push_back(function);
+    }
+    return stale_functions;
+}
+
+bool holds_address(const abi::Origins& origins, u32 function, u32 address) {
+    return std::ranges::any_of(runs_of(origins, function), [&](abi::Run run) {
+        return run.first < run.end && origins.pieces[run.first].start <= address &&
+               address < origins.pieces[run.end - 1].end;
+    });
+}
+
+/// An override has no guest code of its own. It goes stale with the function that it replaces: it would do
+/// what the title no longer does, and whenever it fell back on that function, it would be started again.
+bool mark_overrides(CodeRegistry& registry, const Unit& unit, std::span<const u32> stale_functions) {
+    if (!unit.origins.owners) return false;
+    bool any_stale = false;
+    for (size_t index = 0; index < unit.entries.size(); ++index) {
+        if (unit.origins.owners[index] != abi::no_origin) continue;
+        const abi::Entry& entry = unit.entries[index];
+        const auto is_replaced = [&](u32 function) {
+            return holds_address(unit.origins, function, entry.address & ~1u);
+        };
+        if (std::ranges::any_of(stale_functions, is_replaced)) {
+            registry.stale_overrides.insert(&entry);
+            any_stale = true;
+        } else {
+            registry.stale_overrides.erase(&entry);
+        }
+    }
+    return any_stale;
+}
+
+struct Changes {
+    u64 functions = 0;
+    bool overrides = false;
+};
+
+Changes recheck(CodeRegistry& registry, const Unit& unit, Memory& memory) {
+    if (!unit.origins.pieces || unit.origins.piece_count == 0) return {};
+    const std::vector<u32> stale = mark_functions(unit.origins, count_changed_pieces(unit, memory));
+    return {stale.size(), mark_overrides(registry, unit, stale)};
+}
+
+} // namespace
+
+u64 count_changed_functions(CodeRegistry& registry, Memory& memory) {
+    registry.cache.clear();
+    const abi::LoadedCode& code = registry.code;
+    if (!code.origins) return 0;
+    const Changes changes = recheck(registry, {code.origins[0], code.entries}, memory);
+    // Translated callers reach a native without a look-up.
+    if (code.natives) *code.natives = registry.natives_wanted && !changes.overrides;
+    return changes.functions;
+}
+
+void mark_changed_stale(CodeRegistry& registry, std::string_view name, u32 base, Memory& memory) {
+    const abi::LoadedCode& code = registry.code;
+    const auto module = std::ranges::find(code.modules, name, [](const abi::Module& each) {
+        return std::string_view(base::is_utf8(each.name) ? each.name : "");
+    });
+    if (module == code.modules.end()) return;
+    const size_t index = module - code.modules.begin();
+    set_module_base(registry, index, base);
+    if (base == 0) return;
+
+    logger.info("recompiled code for {} runs at 0x{:08X}", name, base);
+    if (!code.origins) return;
+    const Unit unit{code.origins[1 + index], {module->entries, module->count}, base};
+    if (const u64 stale = recheck(registry, unit, memory).functions)
+        logger.warn("{} functions of {} changed since it was recompiled, they run in the interpreter", stale,
+                    name);
+}
+
+void set_module_base(CodeRegistry& registry, size_t index, u32 base) {
+    abi::LoadedCode& code = registry.code;
+    *code.modules[index].base = base;
+    std::erase_if(code.placements, [&](const abi::PlacedModule& placed) { return placed.index == index; });
+    if (base != 0) code.placements.push_back({base, code.modules[index].size, index});
+    registry.cache.clear();
+}
