@@ -1,10 +1,15 @@
 #include "base/machine.h"
 
+#include <algorithm>
+#include <thread>
+
 #ifdef _WIN32
 #include <windows.h>
 #else
 #include <fstream>
 #include <string>
+
+#include <sched.h>
 #endif
 
 namespace base {
@@ -30,5 +35,12 @@ std::optional<u64> available_memory() {
 }
 
 #endif
+
+unsigned usable_cores() {
+#ifndef _WIN32
+    if (cpu_set_t allowed; sched_getaffinity(0, sizeof allowed, &allowed) == 0) return CPU_COUNT(&allowed);
+#endif
+    return std::max(1u, std::thread::hardware_concurrency());
+}
 
 } // namespace base

@@ -1,9 +1,11 @@
 #include "base/work_pool.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <immintrin.h>
 
+#include "base/machine.h"
 #include "base/thread.h"
 
 namespace base {
@@ -14,16 +16,22 @@ constexpr int spins_before_sleep = 1000;
 
 } // namespace
 
+/// Shared with the helpers, so that the caller waits for work that was taken, never for a helper that came
+/// too late and may not get a core again for some time.
 struct WorkPool::Loop {
+    Loop(const std::function<void(size_t)>& each, size_t times)
+        : body(each), count(times), unfinished(times) {}
+
+    /// The caller's: it only lives while an index is unfinished.
     const std::function<void(size_t)>& body;
     const size_t count;
-    std::atomic<size_t> next = 0;
-    std::atomic<unsigned> helpers = 0;
-    std::exception_ptr failure = nullptr;
+    std::atomic<size_t> next = 0, unfinished;
+    std::atomic<bool> failed = false;
+    std::exception_ptr failure;
 };
 
 WorkPool& WorkPool::shared() {
-    static WorkPool pool(std::max(2u, std::thread::hardware_concurrency()) - 1);
+    static WorkPool pool(std::max(2u, usable_cores()) - 1);
     return pool;
 }
 
@@ -48,19 +56,20 @@ void WorkPool::parallel_for(size_t count, const std::function<void(size_t)>& bod
         for (size_t i = 0; i < count; ++i) body(i);
         return;
     }
-    Loop loop{body, count};
+    const auto loop = std::make_shared<Loop>(body, count);
     {
         const std::lock_guard lock(mutex);
-        loops.push_back(&loop);
+        loops.push_back(loop);
     }
     ++arrivals;
     work_arrived.notify_all();
-    run_share(loop);
+    run_share(*loop);
 
-    for (int spin = 0; spin < spins_before_sleep && loop.helpers != 0; ++spin) _mm_pause();
+    for (int spin = 0; spin < spins_before_sleep && loop->unfinished != 0; ++spin) _mm_pause();
     std::unique_lock lock(mutex);
-    helper_left.wait(lock, [&] { return loop.helpers == 0; });
-    if (loop.failure) std::rethrow_exception(loop.failure);
+    std::erase(loops, loop);
+    loop_finished.wait(lock, [&] { return loop->unfinished == 0; });
+    if (loop->failed) std::rethrow_exception(std::exchange(loop->failure, nullptr));
 }
 
 void WorkPool::submit(std::function<void()> job) {
@@ -76,18 +85,17 @@ void WorkPool::submit(std::function<void()> job) {
     work_arrived.notify_one();
 }
 
-/// Takes indices until none is left, then closes the loop to further helpers.
-void WorkPool::run_share(Loop& loop) {
-    std::exception_ptr failure;
-    try {
-        for (size_t i = loop.next++; i < loop.count; i = loop.next++) loop.body(i);
-    } catch (...) {
-        failure = std::current_exception();
-        loop.next = loop.count;
+/// Takes indices until none is left, and says whether that finished the loop.
+bool WorkPool::run_share(Loop& loop) {
+    size_t taken = 0;
+    for (size_t i = loop.next++; i < loop.count; i = loop.next++, ++taken) {
+        try {
+            if (!loop.failed) loop.body(i);
+        } catch (...) {
+            if (!loop.failed.exchange(true)) loop.failure = std::current_exception();
+        }
     }
-    const std::lock_guard lock(mutex);
-    if (!loop.failure) loop.failure = failure;
-    std::erase(loops, &loop);
+    return taken != 0 && (loop.unfinished -= taken) == 0;
 }
 
 void WorkPool::wait_briefly_for_work(u32 seen) const {
@@ -98,12 +106,12 @@ void WorkPool::work() {
     std::unique_lock lock(mutex);
     for (;;) {
         if (!loops.empty()) {
-            Loop& loop = *loops.back();
-            ++loop.helpers;
+            const auto loop = loops.back();
             lock.unlock();
-            run_share(loop);
+            const bool finished = run_share(*loop);
             lock.lock();
-            if (--loop.helpers == 0) helper_left.notify_all();
+            std::erase(loops, loop);
+            if (finished) loop_finished.notify_all();
         } else if (!jobs.empty()) {
             auto job = std::move(jobs.front());
             jobs.pop_front();

@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -38,11 +39,11 @@ private:
 
     void work();
     void wait_briefly_for_work(u32 seen) const;
-    void run_share(Loop& loop);
+    static bool run_share(Loop& loop);
 
     std::mutex mutex;
-    std::condition_variable work_arrived, helper_left;
-    std::vector<Loop*> loops;
+    std::condition_variable work_arrived, loop_finished;
+    std::vector<std::shared_ptr<Loop>> loops;
     std::deque<std::function<void()>> jobs;
     std::atomic<u32> arrivals = 0;
     bool ending = false;

@@ -214,7 +214,7 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
 } // namespace
 
 CompileLimits compile_limits(bool low_priority) {
-    CompileLimits limits{.threads = std::thread::hardware_concurrency(), .low_priority = low_priority};
+    CompileLimits limits{.threads = base::usable_cores(), .low_priority = low_priority};
     if (limits.threads == 0) limits.threads = assumed_processors;
     if (low_priority && limits.threads > 1) --limits.threads;
     if (const std::optional<u64> available = base::available_memory())
