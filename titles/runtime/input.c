@@ -29,7 +29,7 @@ typedef struct {
 } InputBlock;
 _Static_assert(offsetof(InputBlock, rotation) == 0x178, "the service's layout");
 
-static const volatile InputBlock* const block = (const volatile InputBlock*)0x10100000;
+static const volatile InputBlock* const block = (const volatile InputBlock*)0x10101000;
 static Handle pad_event;
 
 void open_input(void) {
