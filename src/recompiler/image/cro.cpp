@@ -2,31 +2,18 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
+#include "fs/cro_format.h"
 
 namespace recompiler {
 namespace {
 
 using base::load;
 
-constexpr u32 magic_at = 0x80;
-constexpr u32 name_at = 0xC0;
-
-/// The header holds a table's offset, and in the next word the count of its entries.
-struct Table {
-    u32 offset_at;
-    u32 entry_size;
-};
-constexpr Table segment_table{0xC8, 12};
-constexpr Table named_export_table{0xD0, 8};
-constexpr Table indexed_export_table{0xD8, 4};
-constexpr Table import_module_table{0xF0, 20};
-constexpr Table external_relocation_table{0xF8, 12};
-constexpr Table internal_relocation_table{0x128, 12};
-constexpr u32 anonymous_import_size = 8;
-
 CroRelocation relocation_at(const u8* entry) {
-    return {
-        .target = load<u32>(entry), .type = entry[4], .segment = entry[5], .addend = load<u32>(entry + 8)};
+    return {.target = load<u32>(entry),
+            .type = entry[cro::relocation_type_at],
+            .segment = entry[cro::source_segment_at],
+            .addend = load<u32>(entry + cro::addend_at)};
 }
 
 /// After any read outside the file, `ok` is false.
@@ -36,18 +23,19 @@ public:
 
     bool ok() const { return reader.ok() && !overdrawn; }
 
-    std::string module_name() { return cro_string(reader.at<u32>(name_at)); }
+    std::string module_name() { return cro_string(reader.at<u32>(cro::module_name.offset_at)); }
 
-    template <class Read> auto cro_table(Table table, Read read) {
-        return entries(reader.at<u32>(table.offset_at), reader.at<u32>(table.offset_at + 4), table.entry_size,
+    template <class Read> auto cro_table(cro::Table table, Read read) {
+        return entries(reader.at<u32>(table.offset_at), reader.at<u32>(table.count_at()), table.entry_size,
                        read);
     }
 
     CroImports imports_at(const u8* entry) {
-        const u32 head = load<u32>(entry + 12);
-        const u32 count = load<u32>(entry + 16);
-        if (!ok() || !spend(u64{count} * anonymous_import_size)) return {};
-        return {cro_string(load<u32>(entry)), entries(head, count, anonymous_import_size, load<CroLocation>)};
+        const u32 head = load<u32>(entry + cro::imported_tags_at);
+        const u32 count = load<u32>(entry + cro::imported_tags_at + 4);
+        if (!ok() || !spend(u64{count} * cro::tag_imports.entry_size)) return {};
+        return {cro_string(load<u32>(entry)),
+                entries(head, count, cro::tag_imports.entry_size, load<CroLocation>)};
     }
 
 private:
@@ -82,28 +70,26 @@ private:
 };
 
 bool has_magic(std::span<const u8> file) {
-    const auto magic = base::slice(file, magic_at, 4);
-    return magic && (base::text_of(*magic) == "CRO0" || base::text_of(*magic) == "CRS0");
+    const auto magic = base::slice(file, cro::magic_at, 4);
+    return magic && cro::is_magic(load<u32>(magic->data()));
 }
 
 } // namespace
 
 bool CroRelocation::is_absolute() const {
-    // 2 and 38 are the processor's own numbers for a 32-bit address; the console's loader takes 10 for one
-    // too.
-    return type == 2 || type == 10 || type == 38;
+    return cro::relocation_type(type) == cro::RelocationType::AbsoluteAddress;
 }
 
 std::optional<u32> CroModule::resolve(CroLocation location) const {
-    const u32 index = bits(location, 0, 4);
-    const u32 offset = location >> 4;
+    const u32 index = cro::tag_segment(location);
+    const u32 offset = cro::tag_offset(location);
     if (index >= segments.size() || offset >= segments[index].size) return std::nullopt;
     return segments[index].offset + offset;
 }
 
 std::optional<u32> CroModule::resolve_code(CroLocation location) const {
     const std::optional<u32> address = resolve(location);
-    return address && segments[bits(location, 0, 4)].is_code() ? address : std::nullopt;
+    return address && segments[cro::tag_segment(location)].is_code() ? address : std::nullopt;
 }
 
 std::optional<CroModule> parse_cro(std::span<const u8> file) {
@@ -112,17 +98,17 @@ std::optional<CroModule> parse_cro(std::span<const u8> file) {
     CroReader reader(file);
     CroModule module;
     module.name = reader.module_name();
-    module.segments = reader.cro_table(segment_table, [](const u8* entry) {
+    module.segments = reader.cro_table(cro::segments, [](const u8* entry) {
         return CroSegment{load<u32>(entry), load<u32>(entry + 4), load<u32>(entry + 8)};
     });
-    module.exports =
-        reader.cro_table(named_export_table, [](const u8* entry) { return load<u32>(entry + 4); });
-    const std::vector<CroLocation> indexed = reader.cro_table(indexed_export_table, load<CroLocation>);
+    module.exports = reader.cro_table(cro::named_exports,
+                                      [](const u8* entry) { return load<u32>(entry + cro::export_tag_at); });
+    const std::vector<CroLocation> indexed = reader.cro_table(cro::indexed_exports, load<CroLocation>);
     module.exports.insert(module.exports.end(), indexed.begin(), indexed.end());
-    module.internal_relocations = reader.cro_table(internal_relocation_table, relocation_at);
-    module.external_relocations = reader.cro_table(external_relocation_table, relocation_at);
+    module.internal_relocations = reader.cro_table(cro::internal_relocations, relocation_at);
+    module.external_relocations = reader.cro_table(cro::import_patches, relocation_at);
     module.anonymous_imports =
-        reader.cro_table(import_module_table, [&](const u8* entry) { return reader.imports_at(entry); });
+        reader.cro_table(cro::import_modules, [&](const u8* entry) { return reader.imports_at(entry); });
 
     if (!reader.ok()) return std::nullopt;
     return module;
