@@ -44,6 +44,18 @@ template <class Bytes> Result<Bytes> read_all(const std::filesystem::path& path)
     return bytes;
 }
 
+Result<void> write_and_close(File file, std::span<const u8> bytes) {
+    if (!bytes.empty() && std::fwrite(bytes.data(), 1, bytes.size(), file.get()) != bytes.size())
+        return last_c_library_error();
+    if (std::fclose(file.release()) != 0) return last_c_library_error();
+    return {};
+}
+
+Result<void> create_if_missing(const std::filesystem::path& path) {
+    if (!path_exists(path)) TRY(open_file(path, "ab"));
+    return {};
+}
+
 } // namespace
 
 Result<File> open_file(const std::filesystem::path& path, std::string_view mode) {
@@ -75,10 +87,7 @@ Result<std::string> read_text_file(const std::filesystem::path& path) {
 Result<void> write_file(const std::filesystem::path& path, std::span<const u8> bytes) {
     auto file = open_file(path, "wb");
     TRY(file);
-    if (!bytes.empty() && std::fwrite(bytes.data(), 1, bytes.size(), file->get()) != bytes.size())
-        return last_c_library_error();
-    if (std::fclose(file->release()) != 0) return last_c_library_error();
-    return {};
+    return write_and_close(std::move(*file), bytes);
 }
 
 Result<void> write_file(const std::filesystem::path& path, std::string_view text) {
@@ -98,6 +107,40 @@ Result<void> replace_file(const std::filesystem::path& path, std::span<const u8>
     std::error_code ignored;
     if (!result && is_file(fresh)) std::filesystem::remove(fresh, ignored);
     return result;
+}
+
+Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes) {
+    TRY(create_if_missing(path));
+    auto file = open_file(path, "r+b");
+    TRY(file);
+    if (!seek_file(file->get(), offset)) return last_c_library_error();
+    return write_and_close(std::move(*file), bytes);
+}
+
+Result<void> set_file_size(const std::filesystem::path& path, u64 size) {
+    TRY(create_if_missing(path));
+    std::error_code code;
+    std::filesystem::resize_file(path, size, code);
+    return result_of(code);
+}
+
+Result<u64> size_of_file(const std::filesystem::path& path) {
+    std::error_code code;
+    const u64 size = std::filesystem::file_size(path, code);
+    TRY(result_of(code));
+    return size;
+}
+
+Result<void> remove_tree(const std::filesystem::path& path) {
+    // The library's own `remove_all` does not know a junction from a folder, and would empty its target.
+    if (is_folder(path) && !is_link(path)) {
+        const auto entries = list_folder(path);
+        TRY(entries);
+        for (const auto& entry : *entries) TRY(remove_tree(entry));
+    }
+    std::error_code code;
+    std::filesystem::remove(path, code);
+    return result_of(code);
 }
 
 Result<void> create_folders(const std::filesystem::path& path) {

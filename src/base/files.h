@@ -39,6 +39,17 @@ Result<void> rename_file(const std::filesystem::path& from, const std::filesyste
 /// Writes "<path>.new" and moves it over `path`: a failure or crash leaves the old file whole.
 Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes);
 
+/// Writes into a file, or a new one, and keeps the rest of it. Succeeds as `write_file` does.
+Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes);
+
+/// Makes the file when it is missing. New bytes are zero.
+Result<void> set_file_size(const std::filesystem::path& path, u64 size);
+
+Result<u64> size_of_file(const std::filesystem::path& path);
+
+/// A file, or a folder with all that is in it. A link goes, and what it leads to stays.
+Result<void> remove_tree(const std::filesystem::path& path);
+
 /// With all missing parents; a folder that exists is fine.
 Result<void> create_folders(const std::filesystem::path& path);
 

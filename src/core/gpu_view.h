@@ -1,8 +1,14 @@
 // The running title's memory as the GPU sees it.
 #pragma once
 
+#include <span>
+
 #include "gpu/memory_view.h"
 
 struct System;
 
 GpuMemoryView gpu_view(System&);
+
+/// For bulk data from the host: what the renderer drew there arrives first, so that it cannot come on top
+/// later.
+void write_bytes_coherent(System& system, u32 address, std::span<const u8> source);

@@ -8,10 +8,12 @@
 #include "core/services/dsp/dsp_service.h"
 #include "core/services/err.h"
 #include "core/services/frd.h"
+#include "core/services/fs/service.h"
 #include "core/services/gsp.h"
 #include "core/services/hid.h"
 #include "core/services/ir_rst.h"
 #include "core/services/ir_user.h"
+#include "core/services/ldr_ro.h"
 #include "core/services/misc.h"
 #include "core/services/nfc.h"
 #include "core/services/srv.h"
@@ -27,6 +29,10 @@ struct Route {
 constexpr Route routes[] = {
     {"srv:",        srv_handle},
     {"srv:pm",      srv_handle},
+    {"fs:USER",     fs_session_handle},
+    {"FSFile",      fs_session_handle},
+    {"FSDirectory", fs_session_handle},
+    {"ldr:ro",      ldr_ro_handle},
     {"gsp::Gpu",    gsp_gpu_handler},
     {"APT:U",       apt_handle},
     {"APT:A",       apt_handle},

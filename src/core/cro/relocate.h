@@ -1,0 +1,27 @@
+// Writes addresses into a module whose tables are rebased: those of its own segments once, and those of its
+// imports whenever they change. All the words that take one import are a batch of records.
+#pragma once
+
+#include "core/cro/image.h"
+
+struct CroRelocation {
+    cro::RelocationType type = cro::RelocationType::Nothing;
+    u32 addend = 0;
+    /// Where the word is written, and where it will be when the module runs.
+    u32 write_address = 0;
+    u32 target_address = 0;
+};
+
+/// Writes read-only pages too. What cannot be done is a warning.
+void apply_relocation(Memory& memory, const CroRelocation& relocation, u32 symbol);
+
+/// Words of the data segment are written at `data_in_image` where that is given, since the title has yet to
+/// copy the data from there.
+void apply_internal_relocations(CroImage& image, std::optional<u32> data_in_image);
+
+void apply_relocation_batch(CroImage& importer, u32 batch, u32 symbol, bool resolved);
+bool is_batch_resolved(Memory& memory, u32 batch);
+
+/// The function of the module that stands in for imports which nobody exports, or 0.
+u32 unresolved_handler(const CroImage& image);
+void reset_imports_to_unresolved(CroImage& image);

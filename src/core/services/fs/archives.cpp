@@ -1,0 +1,176 @@
+#include "core/services/fs/archives.h"
+
+#include "base/bytes.h"
+#include "base/files.h"
+#include "core/services/fs/guest_path.h"
+#include "core/services/fs/host_archive.h"
+#include "core/services/fs/host_paths.h"
+#include "core/services/fs/log.h"
+
+#include "core/system.h"
+
+namespace {
+
+using Path = std::filesystem::path;
+
+constexpr u32 block_size = 512;
+/// The shared extra data in which the console counts its play coins.
+constexpr u32 coin_archive = 0xF000000B;
+
+/// 0 where the path ends before the word does.
+u64 path_word(std::span<const u8> path, u32 index) {
+    return base::ByteReader(path).at<u32>(index * sizeof(u32));
+}
+
+u64 extra_data_id(std::span<const u8> path) {
+    return path_word(path, 1) | path_word(path, 2) << 32;
+}
+
+std::optional<NcchPath> read_ncch_path(std::span<const u8> path) {
+    if (path.size() < 3 * sizeof(u32)) return std::nullopt;
+    return NcchPath{path_word(path, 0) | path_word(path, 1) << 32,
+                    static_cast<MediaType>(path_word(path, 2))};
+}
+
+Path own_savedata_dir(const System& system) {
+    return savedata_dir(system.fs.user_dir, system.kernel.program_id);
+}
+
+std::optional<Path> archive_host_dir(const System& system, ArchiveId id, std::span<const u8> path) {
+    const Path& user_dir = system.fs.user_dir;
+    switch (id) {
+    case ArchiveId::save_data: return own_savedata_dir(system);
+    case ArchiveId::extra_data: return extdata_dir(user_dir, extra_data_id(path), false);
+    case ArchiveId::shared_extra_data: return extdata_dir(user_dir, extra_data_id(path), true);
+    case ArchiveId::system_save_data:
+        return system_save_dir(user_dir, path_word(path, 0) << 32 | path_word(path, 1));
+    case ArchiveId::sd_card: return sd_card_dir(user_dir);
+    default: return std::nullopt;
+    }
+}
+
+/// A title that has such an archive open, or had in a loaded state, must not be told that there is none.
+bool is_taken_for_granted(const FsService& service, ArchiveId id) {
+    if (id == ArchiveId::save_data && service.save_archive_was_open) return true;
+    return std::ranges::any_of(service.archives, [&](const auto& entry) { return entry.second.id == id; });
+}
+
+FsOutcome<> create_coin_archive(const Path& folder) {
+    constexpr u32 magic = 0x4F00;
+    constexpr u32 coins = 42;
+    constexpr u32 last_counted_on = 29 << 24 | 12 << 16 | 2014;
+    std::vector<u8> bytes;
+    for (const u32 word : {magic, coins, 0u, 0u, last_counted_on}) base::append(bytes, word);
+
+    TRY(host_archive_format(folder, {}));
+    if (!base::write_file(folder / "gamecoin.dat", bytes)) return fs_result::not_formatted;
+    return {};
+}
+
+FsOutcome<> open_host_archive_root(const FsService& service, ArchiveId id, std::span<const u8> path,
+                                   const Path& folder) {
+    if (base::is_folder(folder)) return {};
+    if (id == ArchiveId::sd_card) {
+        (void)base::create_folders(folder);
+        return {};
+    }
+    if (id == ArchiveId::shared_extra_data && path_word(path, 1) == coin_archive)
+        return create_coin_archive(folder);
+    if (is_taken_for_granted(service, id)) return {};
+    return id == ArchiveId::extra_data ? fs_result::no_such_archive : fs_result::not_formatted;
+}
+
+/// The size in blocks, the two counts, and three words on the flag.
+FormatInfo requested_format(CommandBuffer request, u32 first_word) {
+    return {.total_size = request[first_word] * block_size,
+            .directories = request[first_word + 1],
+            .files = request[first_word + 2],
+            .duplicate_data = bits(request[first_word + 5], 0, 8) != 0};
+}
+
+std::optional<FormatInfo> find_format_info(const System& system, ArchiveId id, std::span<const u8> path) {
+    const auto folder = archive_host_dir(system, id, path);
+    if (!folder) return std::nullopt;
+    const auto stored = read_format_info(*folder);
+    return !stored && is_taken_for_granted(system.fs, id) ? default_format_info(*folder) : stored;
+}
+
+} // namespace
+
+FsOutcome<OpenArchive> locate_archive(System& system, ArchiveId id, std::span<const u8> path) {
+    OpenArchive archive{.id = id, .root = archive_host_dir(system, id, path)};
+    if (archive.root) TRY(open_host_archive_root(system.fs, id, path, *archive.root));
+    if (id == ArchiveId::ncch) archive.ncch_path = read_ncch_path(path);
+    return archive;
+}
+
+FsOutcome<Path> find_archive(const FsService& service, u64 handle) {
+    const auto found = service.archives.find(handle);
+    if (found == service.archives.end()) return fs_result::unknown_handle;
+    if (!found->second.root) return fs_result::unsupported;
+    return *found->second.root;
+}
+
+namespace archive_command {
+
+void open(System& system, CommandBuffer request) {
+    const u32 id = request[1];
+    const std::vector<u8> path = read_archive_path(system.memory, request[3], request[5]);
+    auto archive = locate_archive(system, ArchiveId{id}, path);
+    if (!archive) {
+        fs_log.debug("fs: archive 0x{:08X} {} -> {}", id, byte_list_text(path), debug_text(archive.error()));
+        return reply_result(request, archive.error());
+    }
+    const u64 handle = ++system.fs.next_archive_handle;
+    system.fs.archives[handle] = std::move(*archive);
+    fs_log.debug("fs: opened archive 0x{:08X} -> {}", id, handle);
+    reply_words(request, {static_cast<u32>(handle), static_cast<u32>(handle >> 32)});
+}
+
+void close(System& system, CommandBuffer request) {
+    system.fs.archives.erase(request.wide(1));
+    reply_success(request);
+}
+
+void format_own_save_data(System& system, CommandBuffer request) {
+    reply_result(request,
+                 code_of(host_archive_format(own_savedata_dir(system), requested_format(request, 1))));
+}
+
+void format_save_data(System& system, CommandBuffer request) {
+    const u32 id = request[1];
+    const FormatInfo info = requested_format(request, 4);
+    const FsOutcome<> outcome = ArchiveId{id} == ArchiveId::save_data
+                                    ? host_archive_format(own_savedata_dir(system), info)
+                                    : fs_result::invalid_path;
+    fs_log.debug("fs: format archive 0x{:08X} with {} -> {}", id, debug_text(info), outcome_text(outcome));
+    reply_result(request, code_of(outcome));
+}
+
+void get_format_info(System& system, CommandBuffer request) {
+    const u32 id = request[1];
+    const auto info =
+        find_format_info(system, ArchiveId{id}, read_archive_path(system.memory, request[3], request[5]));
+    if (info)
+        return reply_words(request, {info->total_size, info->directories, info->files, info->duplicate_data});
+    fs_log.debug("fs: format info of archive 0x{:08X}: not formatted", id);
+    reply_result(request, fs_result::not_formatted);
+}
+
+void create_extra_data(System& system, CommandBuffer request) {
+    const std::vector<u8> description = read_archive_path(system.memory, 3 * sizeof(u32), request.address(1));
+    const Path folder = extdata_dir(system.fs.user_dir, extra_data_id(description), false);
+    const FsOutcome<> outcome =
+        base::is_folder(folder)
+            ? FsOutcome<>{}
+            : host_archive_format(folder, {.directories = request[5], .files = request[6]});
+    fs_log.debug("fs: create extra data {} -> {}", byte_list_text(description), outcome_text(outcome));
+    reply(request, code_of(outcome), {}, {request[10], request[11]});
+}
+
+void delete_extra_data(System& system, CommandBuffer request) {
+    reply_result(request,
+                 code_of(host_archive_delete(extdata_dir(system.fs.user_dir, request.wide(2), false))));
+}
+
+} // namespace archive_command

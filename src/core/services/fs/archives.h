@@ -1,0 +1,25 @@
+// What stands behind an archive's id and path, and the commands of "fs:USER" that act on a whole archive.
+#pragma once
+
+#include <span>
+
+#include "core/services/fs/results.h"
+#include "core/services/fs/service.h"
+
+/// Fails for a host archive that the title has yet to format or create. It is not put into the table.
+FsOutcome<OpenArchive> locate_archive(System& system, ArchiveId id, std::span<const u8> path);
+
+/// The host folder of an open archive.
+FsOutcome<std::filesystem::path> find_archive(const FsService& service, u64 handle);
+
+namespace archive_command {
+
+void open(System& system, CommandBuffer request);
+void close(System& system, CommandBuffer request);
+void format_own_save_data(System& system, CommandBuffer request);
+void format_save_data(System& system, CommandBuffer request);
+void get_format_info(System& system, CommandBuffer request);
+void create_extra_data(System& system, CommandBuffer request);
+void delete_extra_data(System& system, CommandBuffer request);
+
+} // namespace archive_command

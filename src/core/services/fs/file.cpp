@@ -1,0 +1,190 @@
+// A session on an open file. One whose file was closed through another session acts as an empty one.
+#include "base/bytes.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "core/gpu_view.h"
+#include "core/services/answers.h"
+#include "core/services/fs/host_archive.h"
+#include "core/services/fs/log.h"
+#include "core/services/fs/sessions.h"
+#include "fs/region.h"
+
+#include "core/system.h"
+
+namespace {
+
+using file_source::HostFile;
+using file_source::Layered;
+using file_source::Owned;
+
+/// As much as a console has memory.
+constexpr u32 largest_write = 256 << 20;
+constexpr u32 largest_read_buffer = 4 << 20;
+
+constexpr u32 mapped_buffer_descriptor(u32 size, u32 permissions) {
+    return size << 4 | 8 | permissions << 1;
+}
+
+const OpenFile* file_of(const FsService& service, CommandBuffer request) {
+    const auto found = service.files.find(request.target.session_id);
+    return found == service.files.end() ? nullptr : &found->second;
+}
+
+const HostFile* host_file_of(const FsService& service, CommandBuffer request) {
+    const OpenFile* file = file_of(service, request);
+    return file ? std::get_if<HostFile>(&file->source) : nullptr;
+}
+
+u64 size_of(const FileSource& source) {
+    return std::visit(overloaded{
+                          [](const file_source::ImageRange& range) { return range.size; },
+                          [](const HostFile& host) { return base::size_of_file(host.path).value_or(0); },
+                          [](const Owned& owned) { return u64{owned.bytes.size()}; },
+                          [](const Layered& layered) { return layered.overlay->size; },
+                      },
+                      source);
+}
+
+/// Carries `size` bytes, which the file has by its own account, to the title. Each call gives the count.
+struct Transfer {
+    u32 operator()(const file_source::ImageRange& range) const {
+        const auto bytes = base::slice(range.image->bytes(), saturating_add(range.start, offset), size);
+        if (!bytes) fs_log.warn("fs: read past the end of the ROM image");
+        return bytes ? deliver(0, *bytes) : 0;
+    }
+    u32 operator()(const Owned& owned) const {
+        return deliver(0, std::span(owned.bytes).subspan(offset, size));
+    }
+    u32 operator()(const HostFile& host) const {
+        return through_buffer(
+            [&](u64 at, std::span<u8> piece) { return host_file_read_at(host.path, at, piece); });
+    }
+    u32 operator()(const Layered& layered) const {
+        return through_buffer(
+            [&](u64 at, std::span<u8> piece) { return layered.overlay->read_at(*layered.image, at, piece); });
+    }
+
+    u32 deliver(u32 done, std::span<const u8> bytes) const {
+        write_bytes_coherent(system, destination + done, bytes);
+        return static_cast<u32>(bytes.size());
+    }
+
+    u32 through_buffer(auto read_at) const {
+        std::vector<u8> buffer(std::min(size, largest_read_buffer));
+        u32 done = 0;
+        while (done < size) {
+            const std::span piece(buffer.data(), std::min(size - done, largest_read_buffer));
+            const size_t count = read_at(offset + done, piece);
+            done += deliver(done, piece.first(count));
+            if (count < piece.size()) break;
+        }
+        return done;
+    }
+
+    System& system;
+    u64 offset;
+    u32 size;
+    u32 destination;
+};
+
+u32 read_into_guest(System& system, const FileSource& source, u64 offset, u32 size, u32 destination) {
+    const u64 length = size_of(source);
+    if (offset >= length) return 0;
+    const auto available = static_cast<u32>(std::min<u64>(size, length - offset));
+    return std::visit(Transfer{system, offset, available, destination}, source);
+}
+
+/// Titles count on their other threads running while one loads. Reads of one medium queue behind each other.
+void wait_for_medium(System& system, u64& busy_until, u32 count) {
+    constexpr u64 ns_per_byte = 94;
+    constexpr u64 shortest_transfer_ns = 80'346;
+    constexpr u64 access_ns = 582'778;
+    const u64 duration = std::max(ns_per_byte * count, shortest_transfer_ns) + access_ns;
+    busy_until = time_after(std::max(system.cpu.cycles, busy_until), ns_to_ticks(duration));
+    system.kernel.sleep_until(busy_until);
+}
+
+void read_file(System& system, CommandBuffer request) {
+    FsService& service = system.fs;
+    const u64 offset = request.wide(1);
+    const u32 size = request[3];
+    const u32 destination = request[5];
+    fs_log.trace("fs: file {} read offset 0x{:X} size 0x{:X}", request.target.session_id, offset, size);
+
+    const OpenFile* file = file_of(service, request);
+    const u32 count = file ? read_into_guest(system, file->source, offset, size, destination) : 0;
+    reply(request, fs_result::success, {count},
+          {mapped_buffer_descriptor(size, permission::write), destination});
+    wait_for_medium(system, host_file_of(service, request) ? service.host_busy_until : service.rom_busy_until,
+                    count);
+}
+
+FsOutcome<> write_from_guest(Memory& memory, const HostFile& host, u64 offset, u32 size, u32 source) {
+    if (size > largest_write) {
+        host_archive_log.error("fs: writing {} failed: {} bytes are more than a title has",
+                               base::path_to_text(host.path), size);
+        return fs_result::host_failure;
+    }
+    std::vector<u8> bytes(size);
+    memory.read_bytes(source, bytes);
+    return host_file_write_at(host.path, offset, bytes);
+}
+
+/// What cannot be written at all takes no byte, and succeeds.
+void write_file(System& system, CommandBuffer request) {
+    const u32 size = request[3];
+    const u32 source = request[6];
+    const HostFile* host = host_file_of(system.fs, request);
+    const auto outcome =
+        host ? write_from_guest(system.memory, *host, request.wide(1), size, source) : FsOutcome<>{};
+    reply(request, code_of(outcome), {host && outcome ? size : 0},
+          {mapped_buffer_descriptor(size, permission::read), source});
+}
+
+void get_size(System& system, CommandBuffer request) {
+    const OpenFile* file = file_of(system.fs, request);
+    const u64 size = file ? size_of(file->source) : 0;
+    reply_words(request, {static_cast<u32>(size), static_cast<u32>(size >> 32)});
+}
+
+void set_size(System& system, CommandBuffer request) {
+    const HostFile* host = host_file_of(system.fs, request);
+    reply_result(request,
+                 host ? code_of(host_file_set_size(host->path, request.wide(1))) : fs_result::success);
+}
+
+void close_file(System& system, CommandBuffer request) {
+    system.fs.files.erase(request.target.session_id);
+    reply_success(request);
+}
+
+void open_second_session(System& system, CommandBuffer request) {
+    reply_handle(request, new_file_session(system.kernel, request.target.session_id));
+}
+
+// clang-format off
+constexpr Command commands[] = {
+    {0x0802, "Read",              read_file},
+    {0x0803, "Write",             write_file},
+    {0x0804, "GetSize",           get_size},
+    {0x0805, "SetSize",           set_size},
+    {0x0806, "GetAttributes",     answer<0>},
+    {0x0807, "",                  acknowledge},
+    {0x0808, "Close",             close_file},
+    {0x0809, "",                  acknowledge},
+    {0x080A, "",                  acknowledge},
+    {0x080B, "GetPriority",       answer<0>},
+    {0x080C, "OpenSecondSession", open_second_session},
+};
+// clang-format on
+
+} // namespace
+
+bool fs_file_handle(System& system, CommandBuffer request, u32 header) {
+    if (fs_log.enabled(base::LogLevel::trace)) {
+        const OpenFile* file = file_of(system.fs, request);
+        fs_log.trace("fs: file {} ('{}') command 0x{:04X}", request.target.session_id,
+                     file ? file->name : "<closed>", request.command);
+    }
+    return run_command(commands, system, request, header);
+}

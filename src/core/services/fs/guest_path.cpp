@@ -1,0 +1,52 @@
+#include "core/services/fs/guest_path.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "memory/memory.h"
+
+namespace {
+
+std::vector<u8> first_bytes(Memory& memory, u32 address, u32 size, u32 limit) {
+    std::vector<u8> bytes(std::min(size, limit));
+    memory.read_bytes(address, bytes);
+    return bytes;
+}
+
+std::string read_utf16(Memory& memory, GuestPath path) {
+    std::u16string text;
+    for (u32 index = 0; index < path.size / 2; ++index) {
+        const char16_t unit = bus_read16(memory, path.address + 2 * index);
+        if (unit == 0) break;
+        text.push_back(unit);
+    }
+    return base::to_utf8(text);
+}
+
+} // namespace
+
+std::string read_fs_path(Memory& memory, GuestPath path) {
+    constexpr u32 most_shown = 64;
+    switch (path.type) {
+    case PathType::empty: return "";
+    case PathType::binary:
+        return fmt::format("<binary {}>",
+                           byte_list_text(first_bytes(memory, path.address, path.size, most_shown)));
+    case PathType::ascii: return memory.read_cstring(path.address, path.size);
+    case PathType::utf16: return read_utf16(memory, path);
+    }
+    return "<invalid>";
+}
+
+std::vector<u8> read_archive_path(Memory& memory, u32 size, u32 address) {
+    constexpr u32 longest = 1024;
+    return first_bytes(memory, address, size, longest);
+}
+
+std::string byte_list_text(std::span<const u8> bytes) {
+    std::string list;
+    for (const u8 byte : bytes) list += fmt::format("{}{:02X}", list.empty() ? "" : ", ", byte);
+    return "[" + list + "]";
+}

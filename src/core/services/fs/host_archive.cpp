@@ -1,0 +1,204 @@
+#include "core/services/fs/host_archive.h"
+
+#include <algorithm>
+
+#include "base/bytes.h"
+#include "base/files.h"
+#include "base/text.h"
+#include "core/services/fs/host_paths.h"
+#include "core/services/fs/log.h"
+
+namespace {
+
+using Path = std::filesystem::path;
+using base::is_folder;
+using base::path_exists;
+
+ResultCode log_host_error(const base::Error& error) {
+    host_archive_log.error("fs: host filesystem error: {}", error);
+    return fs_result::host_failure;
+}
+
+FsOutcome<> on_host(const base::Result<void>& result) {
+    if (!result) return log_host_error(result.error());
+    return {};
+}
+
+base::Result<void> write_format_file(const Path& folder, const FormatInfo& info) {
+    std::vector<u8> bytes;
+    for (const u32 word : {info.total_size, info.directories, info.files, u32{info.duplicate_data}})
+        base::append(bytes, word);
+    return base::write_file(format_file_path(folder), bytes);
+}
+
+/// A failure here shows in what the caller does next.
+void ensure_archive_dir(const Path& folder) {
+    if (is_folder(folder) || !base::create_folders(folder) || path_exists(format_file_path(folder))) return;
+    (void)write_format_file(folder, default_format_info(folder));
+}
+
+void ensure_parent_of(const Path& file) {
+    if (!path_exists(file)) (void)base::create_folders(file.parent_path());
+}
+
+/// Whether something new can be put at `target`.
+FsOutcome<> prepare_place(const Path& folder, const Path& target) {
+    ensure_archive_dir(folder);
+    if (!is_folder(target.parent_path())) return fs_result::no_such_directory;
+    return {};
+}
+
+bool is_openable(const Path& path) {
+    return path_exists(path) && !is_folder(path);
+}
+
+/// A link never counts as a directory, so that a title which walks a tree comes to an end.
+std::optional<DirectoryEntry> describe(const Path& path) {
+    std::string name = base::lossy_utf8(base::path_to_text(path.filename()));
+    if (is_folder(path)) return DirectoryEntry{.name = std::move(name), .is_directory = !base::is_link(path)};
+    const auto size = base::size_of_file(path);
+    if (!size) return std::nullopt;
+    return DirectoryEntry{.name = std::move(name), .size = *size};
+}
+
+} // namespace
+
+std::string debug_text(const FormatInfo& info) {
+    return fmt::format("FormatInfo {{ total_size: {}, directories: {}, files: {}, duplicate_data: {} }}",
+                       info.total_size, info.directories, info.files, info.duplicate_data);
+}
+
+FormatInfo default_format_info(const Path& folder) {
+    constexpr u32 size = 0x40000;
+    const std::string name = base::ascii_upper(base::path_to_text(folder.filename()));
+    if (name == "000400000077A100" || name == "000400000077A200") return {size, 4, 8, true};
+    if (name == "0004000000A6C300") return {size, 64, 64, false};
+    return {size, 32, 32, true};
+}
+
+std::optional<FormatInfo> read_format_info(const Path& folder) {
+    if (!is_folder(folder)) return std::nullopt;
+    const std::vector<u8> bytes = base::read_file(format_file_path(folder)).value_or({});
+    base::ByteReader reader(bytes);
+    const FormatInfo info{reader.read<u32>(), reader.read<u32>(), reader.read<u32>(), reader.read<u8>() != 0};
+    return reader.ok() ? std::optional(info) : std::nullopt;
+}
+
+FsOutcome<> host_archive_format(const Path& folder, const FormatInfo& info) {
+    if (path_exists(folder)) TRY(on_host(base::remove_tree(folder)));
+    TRY(on_host(base::create_folders(folder)));
+    TRY(on_host(write_format_file(folder, info)));
+    host_archive_log.info("fs: formatted {}", base::path_to_text(folder));
+    return {};
+}
+
+FsOutcome<> host_archive_delete(const Path& folder) {
+    if (!is_folder(folder)) return fs_result::no_such_archive;
+    TRY(on_host(base::remove_tree(folder)));
+    (void)base::remove_tree(format_file_path(folder));
+    return {};
+}
+
+FsOutcome<Path> host_archive_open_file(const Path& folder, std::string_view path, bool create) {
+    auto target = host_archive_resolve(folder, path);
+    if (!target || is_openable(*target)) return target;
+    if (is_folder(*target) && *target != folder) return fs_result::unsupported;
+    if (!create) {
+        const Path parent = target->parent_path();
+        return parent == folder || is_folder(parent) ? fs_result::no_such_file : fs_result::no_such_directory;
+    }
+    TRY(prepare_place(folder, *target));
+    TRY(on_host(base::write_file(*target, "")));
+    return target;
+}
+
+FsOutcome<> host_archive_create_file(const Path& folder, std::string_view path, u64 size) {
+    const auto target = host_archive_resolve(folder, path);
+    TRY(target);
+    if (path_exists(*target)) return fs_result::file_exists;
+    TRY(prepare_place(folder, *target));
+    return on_host(base::set_file_size(*target, size));
+}
+
+FsOutcome<> host_archive_delete_file(const Path& folder, std::string_view path) {
+    const auto target = host_archive_resolve(folder, path);
+    TRY(target);
+    if (!is_openable(*target)) return fs_result::no_such_file;
+    return on_host(base::remove_tree(*target));
+}
+
+FsOutcome<> host_archive_rename_file(const Path& folder, std::string_view from, std::string_view to) {
+    const auto source = host_archive_resolve(folder, from);
+    const auto target = host_archive_resolve(folder, to);
+    if (!source || !target) return fs_result::invalid_path;
+    if (!is_openable(*source)) return fs_result::no_such_file;
+    if (path_exists(*target)) return fs_result::file_exists;
+    TRY(prepare_place(folder, *target));
+    return on_host(base::rename_file(*source, *target));
+}
+
+FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const Path& folder, std::string_view path) {
+    const auto target = host_archive_resolve(folder, path);
+    TRY(target);
+    std::vector<DirectoryEntry> entries;
+    if (!is_folder(*target)) {
+        if (*target != folder) return fs_result::no_such_directory;
+        return entries;
+    }
+
+    const auto children = base::list_folder(*target);
+    if (!children) return log_host_error(children.error());
+    for (const Path& child : *children)
+        if (auto entry = describe(child)) entries.push_back(std::move(*entry));
+    std::ranges::stable_sort(entries, {}, &DirectoryEntry::name);
+    return entries;
+}
+
+FsOutcome<> host_archive_create_dir(const Path& folder, std::string_view path) {
+    const auto target = host_archive_resolve(folder, path);
+    TRY(target);
+    if (*target == folder) ensure_archive_dir(folder);
+    if (*target == folder || path_exists(*target)) return fs_result::directory_exists;
+    TRY(prepare_place(folder, *target));
+    return on_host(base::create_folders(*target));
+}
+
+FsOutcome<> host_archive_delete_dir(const Path& folder, std::string_view path, bool recursive) {
+    const auto target = host_archive_resolve(folder, path);
+    TRY(target);
+    if (!is_folder(*target) || *target == folder) return fs_result::no_such_directory;
+    if (!recursive) {
+        const auto children = base::list_folder(*target);
+        if (!children) return log_host_error(children.error());
+        if (!children->empty()) return fs_result::directory_not_empty;
+    }
+    return on_host(base::remove_tree(*target));
+}
+
+FsOutcome<> host_archive_rename_dir(const Path& folder, std::string_view from, std::string_view to) {
+    const auto source = host_archive_resolve(folder, from);
+    const auto target = host_archive_resolve(folder, to);
+    if (!source || !target) return fs_result::invalid_path;
+    if (!is_folder(*source)) return fs_result::no_such_directory;
+    if (path_exists(*target)) return fs_result::directory_exists;
+    return on_host(base::rename_file(*source, *target));
+}
+
+size_t host_file_read_at(const Path& file, u64 offset, std::span<u8> destination) {
+    const auto opened = base::open_file(file, "rb");
+    if (!opened || destination.empty() || !base::seek_file(opened->get(), offset)) return 0;
+    return std::fread(destination.data(), 1, destination.size(), opened->get());
+}
+
+FsOutcome<> host_file_write_at(const Path& file, u64 offset, std::span<const u8> bytes) {
+    ensure_parent_of(file);
+    const auto written = base::write_file_at(file, offset, bytes);
+    if (written) return {};
+    host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file), written.error());
+    return fs_result::host_failure;
+}
+
+FsOutcome<> host_file_set_size(const Path& file, u64 size) {
+    ensure_parent_of(file);
+    return on_host(base::set_file_size(file, size));
+}

@@ -1,0 +1,54 @@
+// An archive that is a folder of the host: `folder`, in which the title's `path` names something. Nothing is
+// remembered between two calls, so other programs may change the folder at any time. It comes into being with
+// the first thing that is made in it.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "core/services/fs/results.h"
+#include "core/services/fs/service.h"
+
+/// What the title formatted an archive with. It can ask for that again; no limit is enforced.
+struct FormatInfo {
+    u32 total_size = 0;
+    u32 directories = 0;
+    u32 files = 0;
+    bool duplicate_data = false;
+
+    bool operator==(const FormatInfo&) const = default;
+};
+
+std::string debug_text(const FormatInfo& info);
+
+/// For an archive that nobody formatted here, by its folder's name.
+FormatInfo default_format_info(const std::filesystem::path& folder);
+std::optional<FormatInfo> read_format_info(const std::filesystem::path& folder);
+
+/// Leaves the folder empty.
+FsOutcome<> host_archive_format(const std::filesystem::path& folder, const FormatInfo& info);
+FsOutcome<> host_archive_delete(const std::filesystem::path& folder);
+
+/// Gives the file's host path.
+FsOutcome<std::filesystem::path> host_archive_open_file(const std::filesystem::path& folder,
+                                                        std::string_view path, bool create);
+FsOutcome<> host_archive_create_file(const std::filesystem::path& folder, std::string_view path, u64 size);
+FsOutcome<> host_archive_delete_file(const std::filesystem::path& folder, std::string_view path);
+FsOutcome<> host_archive_rename_file(const std::filesystem::path& folder, std::string_view from,
+                                     std::string_view to);
+
+FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const std::filesystem::path& folder,
+                                                             std::string_view path);
+FsOutcome<> host_archive_create_dir(const std::filesystem::path& folder, std::string_view path);
+FsOutcome<> host_archive_delete_dir(const std::filesystem::path& folder, std::string_view path,
+                                    bool recursive);
+FsOutcome<> host_archive_rename_dir(const std::filesystem::path& folder, std::string_view from,
+                                    std::string_view to);
+
+/// The three below take the host path of an open file. A read never fails: it is short.
+size_t host_file_read_at(const std::filesystem::path& file, u64 offset, std::span<u8> destination);
+/// These two make the file again, with its folders, when it was deleted while open.
+FsOutcome<> host_file_write_at(const std::filesystem::path& file, u64 offset, std::span<const u8> bytes);
+FsOutcome<> host_file_set_size(const std::filesystem::path& file, u64 size);

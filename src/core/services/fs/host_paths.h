@@ -1,0 +1,31 @@
+// Where archives lie in the user folder, and the only two ways in which outside text becomes a host path: a
+// title's path, and one out of a saved state. Neither can lead out of the folder that it is put below.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string_view>
+
+#include "base/environment.h"
+#include "core/services/fs/results.h"
+
+std::filesystem::path savedata_dir(const std::filesystem::path& user_dir, u64 program_id);
+std::filesystem::path extdata_dir(const std::filesystem::path& user_dir, u64 id, bool shared);
+std::filesystem::path system_save_dir(const std::filesystem::path& user_dir, u64 id);
+std::filesystem::path sd_card_dir(const std::filesystem::path& user_dir);
+
+/// Beside the archive's folder, where the title cannot reach it.
+std::filesystem::path format_file_path(const std::filesystem::path& folder);
+
+/// Whether the host takes one element of a path as the name that it is. Windows also has drives, streams,
+/// wildcards and devices, and drops dots and spaces at the end.
+bool is_plain_host_name(std::string_view name, bool on_windows = base::on_windows);
+
+/// Both kinds of slash separate. The empty path is the folder itself.
+FsOutcome<std::filesystem::path> host_archive_resolve(const std::filesystem::path& folder,
+                                                      std::string_view path);
+
+/// The place below `user_dir` of a path that may have been saved on another computer and another system.
+/// Nothing when no archive's folder can be made out in it.
+std::optional<std::filesystem::path> rebase_host_path(const std::filesystem::path& saved,
+                                                      const std::filesystem::path& user_dir);

@@ -1,0 +1,139 @@
+#include "core/services/fs/rom_archives.h"
+
+#include "core/services/fs/log.h"
+#include "core/services/fs/system_archives.h"
+
+#include "core/system.h"
+
+namespace {
+
+/// The part of a title that a path names.
+enum class SelfNcchPath : u32 { romfs = 0, code = 1, exefs = 2, update_romfs = 5 };
+
+struct NandArchive {
+    u64 program_id;
+    std::string_view name;
+    std::vector<u8> (*build)(const BootConfig&);
+};
+
+std::vector<u8> no_bytes(const BootConfig&) {
+    return {};
+}
+
+constexpr NandArchive nand_archives[] = {
+    {0x0004009B'00010202, "Mii data",
+     [](const BootConfig& config) { return mii_data_archive(config.data_dir); }},
+    {0x0004009B'00010402, "region manifest", [](const BootConfig&) { return region_manifest_archive(); }},
+    {0x0004009B'00010602, "TLS root certificates", no_bytes},
+    {0x0004009B'00014002, "shared font", no_bytes},
+    {0x000400DB'00010302, "bad word list", [](const BootConfig&) { return bad_word_list_archive(); }},
+};
+
+std::optional<OpenFile> open_nand_archive(const BootConfig& config, u64 program_id) {
+    const auto archive = std::ranges::find(nand_archives, program_id, &NandArchive::program_id);
+    if (archive == std::end(nand_archives)) {
+        fs_log.warn("fs: unknown NAND shared archive {:08X}/{:08X}", program_id >> 32,
+                    static_cast<u32>(program_id));
+        return std::nullopt;
+    }
+    std::vector<u8> image = archive->build(config);
+    fs_log.debug("fs: opened the system's {} ({} bytes)", archive->name, image.size());
+    return OpenFile{fmt::format("nand:/{}", archive->name), file_source::Owned{std::move(image)}};
+}
+
+std::optional<OpenFile> open_romfs(const Ncch& partition, std::string_view name) {
+    const auto opened = [&](u64 size, FileSource source) {
+        fs_log.debug("fs: opened {}, {} MiB", name, size >> 20);
+        return OpenFile{std::string(name), std::move(source)};
+    };
+    if (partition.overlay)
+        return opened(partition.overlay->size, file_source::Layered{partition.overlay, partition.image});
+    if (!partition.romfs) return std::nullopt;
+
+    const u64 start = partition.romfs->level3_offset;
+    const u64 end = partition.offset + partition.header.romfs.offset + partition.header.romfs.size;
+    const u64 size = end - std::min(start, end);
+    return opened(size, file_source::ImageRange{partition.image, start, size});
+}
+
+std::optional<OpenFile> open_code(const Ncch& game) {
+    const auto code = game.exefs_section(".code");
+    if (!code) return std::nullopt;
+    return OpenFile{"exefs:/.code", file_source::Owned{{code->begin(), code->end()}}};
+}
+
+std::optional<OpenFile> open_self_ncch(const LoadedTitle& title, SelfNcchPath path) {
+    if (!title.game) return std::nullopt;
+    const Ncch& game = *title.game;
+    switch (path) {
+    case SelfNcchPath::romfs: return open_romfs(game, "romfs:/");
+    case SelfNcchPath::code:
+    case SelfNcchPath::exefs: return open_code(game);
+    case SelfNcchPath::update_romfs:
+        return game.update ? open_romfs(*game.update, "patch:/") : open_romfs(game, "romfs:/");
+    }
+    fs_log.warn("fs: SelfNCCH path type {} is not implemented", static_cast<u32>(path));
+    return std::nullopt;
+}
+
+std::optional<OpenFile> open_dlc_content(const DlcTitle& dlc, u16 content, SelfNcchPath path) {
+    const u64 id = dlc.cia.title_id;
+    if (path != SelfNcchPath::romfs) {
+        fs_log.warn("fs: DLC {:016X} opened as path type {}, which DLC does not have", id,
+                    static_cast<u32>(path));
+        return std::nullopt;
+    }
+    const auto romfs = cia_content_romfs(dlc.cia, *dlc.image, content);
+    if (!romfs) {
+        fs_log.warn("fs: DLC {:016X} has no content {}", id, content);
+        return std::nullopt;
+    }
+    fs_log.debug("fs: opened DLC {:016X} content {}, {} KiB", id, content, romfs->size >> 10);
+    return OpenFile{fmt::format("dlc:/{}", content),
+                    file_source::ImageRange{dlc.image, romfs->offset, romfs->size}};
+}
+
+/// The game and its update count as installed too.
+std::optional<OpenFile> open_dlc_file(const LoadedTitle& title, u64 program_id, u16 content,
+                                      SelfNcchPath path) {
+    if (!title.game) return std::nullopt;
+    const Ncch& game = *title.game;
+    if (program_id == game.header.program_id) return open_self_ncch(title, path);
+    if (game.update && program_id == game.update->header.program_id)
+        return open_self_ncch(title, path == SelfNcchPath::romfs ? SelfNcchPath::update_romfs : path);
+    for (const DlcTitle& dlc : title.dlc)
+        if (dlc.cia.title_id == program_id) return open_dlc_content(dlc, content, path);
+    fs_log.warn("fs: {:016X} is not on the SD card", program_id);
+    return std::nullopt;
+}
+
+std::optional<OpenFile> open_ncch_file(System& system, NcchPath archive, u32 path_address) {
+    const u32 access = read_word(system.memory, path_address, 0);
+    const auto content = static_cast<u16>(read_word(system.memory, path_address, 1));
+    const SelfNcchPath path{read_word(system.memory, path_address, 2)};
+    if (access != 0) {
+        fs_log.warn("fs: NCCH archive access type {} is not implemented", access);
+        return std::nullopt;
+    }
+    switch (archive.media_type) {
+    case MediaType::nand: return open_nand_archive(system.config, archive.program_id);
+    case MediaType::sd_card: return open_dlc_file(system.title, archive.program_id, content, path);
+    case MediaType::game_card: return open_self_ncch(system.title, path);
+    }
+    fs_log.warn("fs: NCCH archive media type {} is not implemented ({:016X})",
+                static_cast<u32>(archive.media_type), archive.program_id);
+    return std::nullopt;
+}
+
+} // namespace
+
+std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& archive, GuestPath path) {
+    if (archive.id == ArchiveId::self_ncch) {
+        const u32 part = path.has_words(1) ? bus_read32(system.memory, path.address) : 0;
+        return open_self_ncch(system.title, SelfNcchPath{part});
+    }
+    if (archive.id == ArchiveId::ncch && path.has_words(3))
+        return open_ncch_file(system, archive.ncch_path.value_or(NcchPath{}), path.address);
+    fs_log.warn("fs: unknown archive 0x{:08X}", static_cast<u32>(archive.id));
+    return std::nullopt;
+}

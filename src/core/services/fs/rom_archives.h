@@ -1,0 +1,11 @@
+// The archives that have no host folder: the title itself, its update, its add-on content and the console's
+// own data. A file of theirs is a whole RomFS, whose tables the title reads itself, or the title's code.
+#pragma once
+
+#include <optional>
+
+#include "core/services/fs/guest_path.h"
+#include "core/services/fs/service.h"
+
+/// Nothing when there is no such file; the log tells why.
+std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& archive, GuestPath path);

@@ -1,0 +1,57 @@
+#include "core/services/fs/service.h"
+
+#include "core/kernel/kernel.h"
+#include "core/services/fs/host_paths.h"
+#include "core/services/fs/sessions.h"
+
+namespace {
+
+Handle new_session(Kernel& kernel, std::string_view name, u32 id) {
+    return kernel.create_object(ClientSession{std::string(name), id}, std::string(name)).handle;
+}
+
+std::optional<std::filesystem::path> rebind_root(const OpenArchive& archive,
+                                                 const std::filesystem::path& user_dir, u64 program_id) {
+    if (auto rebased = rebase_host_path(*archive.root, user_dir)) return rebased;
+    if (archive.id == ArchiveId::sd_card) return sd_card_dir(user_dir);
+    if (archive.id == ArchiveId::save_data) return savedata_dir(user_dir, program_id);
+    return std::nullopt;
+}
+
+} // namespace
+
+void FsService::rebind_user_dir(u64 program_id) {
+    save_archive_was_open = false;
+    for (auto& [handle, archive] : archives) {
+        save_archive_was_open |= archive.id == ArchiveId::save_data;
+        if (archive.root) archive.root = rebind_root(archive, user_dir, program_id);
+    }
+    for (auto& [id, file] : files) {
+        if (auto* host = std::get_if<file_source::HostFile>(&file.source))
+            host->path = rebase_host_path(host->path, user_dir).value_or("");
+    }
+}
+
+u32 register_open_file(FsService& service, OpenFile file) {
+    service.files[++service.next_file_id] = std::move(file);
+    return service.next_file_id;
+}
+
+u32 register_open_file(FsService& service, DirectoryListing listing) {
+    service.directories[++service.next_directory_id] = std::move(listing);
+    return service.next_directory_id;
+}
+
+Handle new_file_session(Kernel& kernel, u32 file_id) {
+    return new_session(kernel, file_session_name, file_id);
+}
+
+Handle new_directory_session(Kernel& kernel, u32 directory_id) {
+    return new_session(kernel, directory_session_name, directory_id);
+}
+
+bool fs_session_handle(System& system, CommandBuffer request, u32 header) {
+    if (request.target.name == file_session_name) return fs_file_handle(system, request, header);
+    if (request.target.name == directory_session_name) return fs_directory_handle(system, request, header);
+    return fs_user_handle(system, request, header);
+}

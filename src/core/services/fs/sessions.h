@@ -1,0 +1,21 @@
+// The service's three kinds of session. That of a file or directory carries the id of its table entry; the
+// entry goes with the close command, and the session with its handle.
+#pragma once
+
+#include "core/services/fs/service.h"
+
+struct Kernel;
+
+inline constexpr std::string_view file_session_name = "FSFile";
+inline constexpr std::string_view directory_session_name = "FSDirectory";
+
+/// Each gives the new id.
+u32 register_open_file(FsService& service, OpenFile file);
+u32 register_open_file(FsService& service, DirectoryListing listing);
+
+Handle new_file_session(Kernel& kernel, u32 file_id);
+Handle new_directory_session(Kernel& kernel, u32 directory_id);
+
+bool fs_user_handle(System& system, CommandBuffer request, u32 header);
+bool fs_file_handle(System& system, CommandBuffer request, u32 header);
+bool fs_directory_handle(System& system, CommandBuffer request, u32 header);

@@ -1,0 +1,17 @@
+// The read-only archives that a console has in its own storage, made up here as RomFS images.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+#include "base/types.h"
+
+/// Its only word is nonsense, so no name is ever refused.
+std::vector<u8> bad_word_list_archive();
+
+/// One country for each region.
+std::vector<u8> region_manifest_archive();
+
+/// With the user's own "CFL_Res.dat" from the working or the data folder, or their "sysdata"; else zeros.
+std::vector<u8> mii_data_archive(const std::optional<std::filesystem::path>& data_dir);
