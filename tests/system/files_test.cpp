@@ -1,0 +1,32 @@
+#include <doctest/doctest.h>
+
+#include "base/files.h"
+#include "support/log_capture.h"
+#include "support/sandbox.h"
+#include "support/titles.h"
+
+TEST_CASE("a title saves, reads its RomFS, and finds its save on the next run") {
+    const TempFolder data;
+    const auto first = boot_title("files", {.data_dir = data.path});
+    REQUIRE(run_frames(*first, 60) == StepOutcome::exited);
+    CHECK(printed_text(*first) == expected_text("files"));
+    CHECK(first->ipc.unhandled_commands.empty());
+    CHECK(*base::list_folder(data.path) == std::vector{data / "user"});
+
+    const auto second = boot_title("files", {.data_dir = data.path});
+    REQUIRE(run_frames(*second, 60) == StepOutcome::exited);
+    CHECK(printed_text(*second).starts_with("this is run 2\n"));
+    const auto save = data / fmt::format("user/savedata/{:016X}/slots/count.sav", second->kernel.program_id);
+    CHECK(*base::read_file(save) == std::vector<u8>{'R', 'U', 'N', 'S', 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+}
+
+TEST_CASE("two modules call each other, wherever they are loaded, and leave nothing behind") {
+    const auto system = boot_title("modules");
+    const u32 taken = used_bytes(system->memory, FcramRegion::system);
+    const LogCapture log(base::LogLevel::warn);
+    REQUIRE(run_frames(*system, 60) == StepOutcome::exited);
+    CHECK(printed_text(*system) == expected_text("modules"));
+    CHECK(log.messages().size() == log.count("is not a CRO"));
+    CHECK(system->modules.loaded.size() == 1);
+    CHECK(used_bytes(system->memory, FcramRegion::system) == taken);
+}

@@ -1,0 +1,30 @@
+// The module that comes and goes. It has pointers to its own code among its constants and in its data.
+#include "../shared.h"
+
+static u32 triangle(u32 size) {
+    return size * size / 2;
+}
+
+static u32 square(u32 size) {
+    return size * size;
+}
+
+static u32 hexagon(u32 size) {
+    return size * size * 13 / 5;
+}
+
+static u32 (*const areas[])(u32) = {triangle, square};
+static u32 (*volatile last_area)(u32) = hexagon;
+static const u8 corners[] = {3, 4, 6};
+static u32 calls;
+
+const u32 shape_count = COUNT_OF(corners);
+
+u32 shape_area(u32 shape, u32 size) {
+    if (++calls % 100 == 0) tally_note();
+    return shape < COUNT_OF(areas) ? areas[shape](size) : last_area(size);
+}
+
+u32 shape_corners(u32 shape) {
+    return corners[shape];
+}
