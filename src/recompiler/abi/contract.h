@@ -24,10 +24,10 @@ inline constexpr u32 no_start = NO_START;
 #undef NO_ORIGIN
 #undef NO_START
 
-// The generation of the code that this recompiler writes. An older library is worth building again.
+/// The generation of the code that this recompiler writes. An older library is worth building again.
 inline constexpr u32 recomp_generation = 6;
 
-// The tables of a recompiled title, as a library exports them or as they are linked into the program.
+/// The tables of a recompiled title, as a library exports them or as they are linked into the program.
 struct LinkedTitle {
     u64 program_id = 0;
     const Entry* entries = nullptr;

@@ -6,10 +6,10 @@
 
 namespace recompiler {
 
-// The decoder. It does not look at the condition field: the caller wraps the text in its test.
+/// The decoder. It does not look at the condition field: the caller wraps the text in its test.
 Flow emit_arm(const Instruction& in);
 
-// A word whose condition field is 15.
+/// A word whose condition field is 15.
 Flow emit_arm_unconditional(const Instruction& in);
 
 // The families that the decoder hands words to.

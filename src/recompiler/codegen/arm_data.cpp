@@ -48,7 +48,7 @@ u32 rotated_immediate(const Instruction& in) {
     return std::rotr(in.field(0, 8), static_cast<int>(in.field(8, 4) * 2));
 }
 
-// Declares `b`, and the shifter's carry `sc` when it is wanted.
+/// Declares `b`, and the shifter's carry `sc` when it is wanted.
 void write_second_operand(const Instruction& in, bool wants_carry) {
     const auto shift = static_cast<Shift>(in.field(5, 2));
     if (shifts_by_register(in)) {

@@ -22,7 +22,7 @@ std::string operand_m(const Instruction& in) {
     return in.operand(in.reg(0));
 }
 
-// An arithmetic shift by 0 stands for one by 32, which gives what one by 31 gives.
+/// An arithmetic shift by 0 stands for one by 32, which gives what one by 31 gives.
 u32 right_shift_amount(const Instruction& in) {
     return in.field(7, 5) != 0 ? in.field(7, 5) : 31;
 }
@@ -42,7 +42,7 @@ Value packed_halves(const Instruction& in) {
                        in.field(7, 5));
 }
 
-// A signed width is encoded less one.
+/// A signed width is encoded less one.
 Value saturated_word(const Instruction& in) {
     const bool is_unsigned = in.flag(22);
     const std::string shifted =
@@ -83,7 +83,7 @@ Value extension(const Instruction& in) {
                      : fmt::format("{} + {}", operand_n(in), *extended);
 }
 
-// Packing, extension, saturation, selection and reversal.
+/// Packing, extension, saturation, selection and reversal.
 Value rearrangement(const Instruction& in) {
     const u32 op1 = in.field(20, 3), op2 = in.field(5, 3);
     if (op2 == 0b011) return extension(in);
@@ -102,7 +102,7 @@ Value rearrangement(const Instruction& in) {
     }
 }
 
-// USAD8 and USADA8. The bit field instructions around them belong to later processors.
+/// USAD8 and USADA8. The bit field instructions around them belong to later processors.
 Value absolute_differences(const Instruction& in) {
     if (in.field(20, 3) != 0 || in.field(5, 3) != 0) return std::nullopt;
     const std::string sum = fmt::format("media_usad8({}, {})", operand_m(in), in.operand(in.reg(8)));

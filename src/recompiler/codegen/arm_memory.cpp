@@ -8,7 +8,7 @@
 namespace recompiler {
 namespace {
 
-// The addressing that single transfers share. `open` declares `base` and the offset address `oa`.
+/// The addressing that single transfers share. `open` declares `base` and the offset address `oa`.
 class Transfer {
 public:
     Transfer(const Instruction& in, std::optional<u32> immediate)
@@ -22,7 +22,7 @@ public:
                 immediate ? hex_text(*immediate) : register_offset);
     }
 
-    // `word` is 1 for the second half of a doubleword.
+    /// `word` is 1 for the second half of a doubleword.
     std::string read(u32 size, i32 word = 0) const {
         return span_read_text(span(size, word, false), size, at(word));
     }
@@ -68,7 +68,7 @@ std::string scaled_offset_text(const Instruction& in) {
     }
 }
 
-// Ends the braces of a load into PC. A pop is taken for a return, anything else for a jump.
+/// Ends the braces of a load into PC. A pop is taken for a return, anything else for a jump.
 Flow close_with_jump(const Instruction& in, std::string_view target, bool is_pop) {
     in.line("{}({}); }}", is_pop ? "RETURN_TO_A" : "JUMP_TO", target);
     return Flow::Leaves;
@@ -92,7 +92,7 @@ Flow write_word_store(const Instruction& in, const Transfer& transfer, u32 size)
     return Flow::Continues;
 }
 
-// By L and bits 6-5.
+/// By L and bits 6-5.
 enum class HalfwordKind : u8 { Strh = 1, Ldrd, Strd, Ldrh = 5, Ldrsb, Ldrsh };
 
 bool has_usable_data_register(HalfwordKind kind, u32 data) {
@@ -101,7 +101,7 @@ bool has_usable_data_register(HalfwordKind kind, u32 data) {
     return kind == HalfwordKind::Strh || data != pc_register;
 }
 
-// A loaded value is assigned after the write-back, so it wins when both name one register.
+/// A loaded value is assigned after the write-back, so it wins when both name one register.
 void write_halfword_access(const Instruction& in, const Transfer& transfer, HalfwordKind kind) {
     const u32 t = transfer.data;
     const std::string write_back =
@@ -127,7 +127,7 @@ void write_halfword_access(const Instruction& in, const Transfer& transfer, Half
     }
 }
 
-// Swaps and exclusives stay out of spans.
+/// Swaps and exclusives stay out of spans.
 std::string plain_read(u32 size, std::string_view address) {
     return span_read_text(std::nullopt, size, address);
 }
@@ -155,7 +155,7 @@ struct BlockTransfer {
     bool holds(u32 number) const { return (list >> number & 1) != 0; }
 };
 
-// Declares `p`, the lowest address, and `fin`, the base after the transfer.
+/// Declares `p`, the lowest address, and `fin`, the base after the transfer.
 void open_block_transfer(const Instruction& in, const BlockTransfer& block) {
     const bool before = in.flag(24), increments = in.flag(23);
     const int bytes = std::popcount(block.list) * 4;

@@ -37,7 +37,7 @@ Flow write_pair(const Instruction& in, const Multiply& x, std::string_view value
     return Flow::Continues;
 }
 
-// A signed sum that sets Q when it does not fit.
+/// A signed sum that sets Q when it does not fit.
 Flow write_accumulated(const Instruction& in, const Multiply& x, std::string_view product) {
     return write_word(in, x, fmt::format("accumulate(ctx, {} + (int32_t){})", product, in.operand(x.low)));
 }
@@ -54,7 +54,7 @@ Flow emit_short_multiply(const Instruction& in, const Multiply& x, bool accumula
     return Flow::Continues;
 }
 
-// SMUAD and its kin: the products of the low and of the high halves, added or subtracted.
+/// SMUAD and its kin: the products of the low and of the high halves, added or subtracted.
 std::string dual_product(const Instruction& in, const Multiply& x) {
     const std::string second = in.flag(5) ? fmt::format("ror32({}, 16)", x.second) : x.second;
     return fmt::format(
@@ -62,7 +62,7 @@ std::string dual_product(const Instruction& in, const Multiply& x) {
         x.first, second, in.flag(6) ? '-' : '+');
 }
 
-// SMMUL, SMMLA and SMMLS.
+/// SMMUL, SMMLA and SMMLS.
 std::string most_significant_word(const Instruction& in, const Multiply& x) {
     const std::string accumulator =
         x.low == pc_register ? "0" : fmt::format("((uint64_t)ctx->r[{}] << 32)", x.low);

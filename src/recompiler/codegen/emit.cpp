@@ -6,7 +6,7 @@
 namespace recompiler {
 namespace {
 
-// The system calls that the code may answer without the host.
+/// The system calls that the code may answer without the host.
 constexpr u32 svc_release_mutex = 0x14;
 constexpr u32 svc_wait_synchronization_n = 0x25;
 constexpr u32 svc_get_system_tick = 0x28;

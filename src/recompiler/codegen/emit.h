@@ -22,7 +22,7 @@ inline constexpr u32 stack_register = 13;
 inline constexpr u32 link_register = 14;
 inline constexpr u32 pc_register = 15;
 
-// One pass over one function.
+/// One pass over one function.
 struct EmitContext {
     std::span<const u32> entries; // ascending
     const FunctionNames& function_names;
@@ -34,14 +34,14 @@ struct EmitContext {
 };
 
 std::string address_text(bool in_module, u32 address);
-// For a link: bit 0 is written apart from the address.
+/// For a link: bit 0 is written apart from the address.
 std::string address_text_thumb(bool in_module, u32 address);
 std::string register_text(u32 number);
 std::string hex_text(u32 value);
-// The macro for a condition field of 0 to 13.
+/// The macro for a condition field of 0 to 13.
 std::string_view condition_text(u32 condition);
 
-// The instruction that a translator is given, with the text it appends to.
+/// The instruction that a translator is given, with the text it appends to.
 struct Instruction {
     std::string& out;
     EmitContext& context;
@@ -51,16 +51,16 @@ struct Instruction {
 
     u32 field(u32 low, u32 count) const { return bits(opcode, low, count); }
     bool flag(u32 bit) const { return field(bit, 1) != 0; }
-    // The four bits of a register's number.
+    /// The four bits of a register's number.
     u32 reg(u32 low) const { return field(low, 4); }
 
-    // The text of the address `distance` bytes after this instruction's.
+    /// The text of the address `distance` bytes after this instruction's.
     std::string ahead(u32 distance) const { return address_text(context.in_module, address + distance); }
-    // A register as an operand. PC reads two instructions ahead.
+    /// A register as an operand. PC reads two instructions ahead.
     std::string operand(u32 number) const {
         return number == pc_register ? ahead(thumb ? 4 : 8) : register_text(number);
     }
-    // For the few ARM operands where PC reads three instructions ahead.
+    /// For the few ARM operands where PC reads three instructions ahead.
     std::string late_operand(u32 number) const {
         return number == pc_register ? ahead(12) : register_text(number);
     }
@@ -70,30 +70,30 @@ struct Instruction {
     }
 };
 
-// Whether execution can go on at the next instruction.
+/// Whether execution can go on at the next instruction.
 enum class Flow : u8 { Continues, Leaves };
 
-// Leaves the instruction to the host's interpreter.
+/// Leaves the instruction to the host's interpreter.
 Flow emit_interpret(const Instruction& in);
 
-// BL, or BLX to an address. `link` has bit 0 set in Thumb code.
+/// BL, or BLX to an address. `link` has bit 0 set in Thumb code.
 Flow emit_call(const Instruction& in, u32 link, u32 target, bool target_thumb);
 
-// BX, or BLX when `with_link`, through a register.
+/// BX, or BLX when `with_link`, through a register.
 Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link);
 
-// B: a goto inside the function, a tail call to a known one, else through dispatch.
+/// B: a goto inside the function, a tail call to a known one, else through dispatch.
 Flow emit_jump(const Instruction& in, u32 target);
 
 Flow emit_supervisor_call(const Instruction& in, u32 number);
 
-// Moves words between `places` and memory from the local `p` upwards, with one look for all of them.
+/// Moves words between `places` and memory from the local `p` upwards, with one look for all of them.
 void emit_span_transfer(std::string& out, bool is_load, std::span<const std::string> places);
 
-// The looks that the plan places before the instruction at `address`.
+/// The looks that the plan places before the instruction at `address`.
 void emit_span_declarations(std::string& out, const SpanPlan* plan, u32 address);
 
-// Notes an access at a register plus a constant, and gives its place in a span if it has one.
+/// Notes an access at a register plus a constant, and gives its place in a span if it has one.
 std::optional<SpanUse> record_access(const Instruction& in, u32 base_register, i32 offset, u32 size,
                                      bool store);
 

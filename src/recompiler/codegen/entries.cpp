@@ -18,10 +18,10 @@ struct EntryRow {
     u32 owner = abi::no_origin;
 };
 
-// By address, bit 0 set for Thumb.
+/// By address, bit 0 set for Thumb.
 using EntryMap = std::map<u32, EntryRow>;
 
-// A function owns its start. Any other shared entry goes to the function with the lowest start.
+/// A function owns its start. Any other shared entry goes to the function with the lowest start.
 EntryMap collect_entries(const UnitTables& unit) {
     EntryMap entries;
     for (u32 index = 0; index < unit.kept.size(); ++index) {
@@ -36,7 +36,7 @@ EntryMap collect_entries(const UnitTables& unit) {
     return entries;
 }
 
-// A module's name comes from its file, and must not be able to end the literal and go on as code.
+/// A module's name comes from its file, and must not be able to end the literal and go on as code.
 std::string string_literal(std::string_view text) {
     std::string literal = "\"";
     for (const char c : text) {
@@ -48,7 +48,7 @@ std::string string_literal(std::string_view text) {
     return literal + '"';
 }
 
-// The two tables that the host writes to switch a function off. C has no array of no elements.
+/// The two tables that the host writes to switch a function off. C has no array of no elements.
 void write_switches(std::string& out, const UnitTables& unit) {
     const size_t size = std::max<size_t>(unit.kept.size(), 1);
     std::vector<std::string> starts;

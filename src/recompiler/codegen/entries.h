@@ -14,7 +14,7 @@
 
 namespace recompiler {
 
-// A unit whose functions have been written.
+/// A unit whose functions have been written.
 struct UnitTables {
     const GuestModule& image;
     const std::optional<std::string>& module_name;
@@ -26,7 +26,7 @@ struct UnitTables {
 
 class EntriesFile {
 public:
-    // The executable comes first.
+    /// The executable comes first.
     void add_unit(const UnitTables& unit);
 
     std::string finish();

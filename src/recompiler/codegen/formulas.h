@@ -21,11 +21,11 @@ inline constexpr std::string_view sbc =
     "ctx->c = (uint64_t)a >= (uint64_t)b + !ci; ctx->v = ((a ^ b) & (a ^ r)) >> 31;";
 inline constexpr std::string_view rsc =
     "ctx->c = (uint64_t)b >= (uint64_t)a + !ci; ctx->v = ((b ^ a) & (b ^ r)) >> 31;";
-// From the shifter's carry `sc`.
+/// From the shifter's carry `sc`.
 inline constexpr std::string_view logical = "ctx->c = sc;";
 } // namespace flags
 
-// In the order of the instructions' two-bit field.
+/// In the order of the instructions' two-bit field.
 enum class Shift : u8 { Lsl, Lsr, Asr, Ror };
 
 struct ShiftedText {
@@ -33,19 +33,19 @@ struct ShiftedText {
     std::string carry;
 };
 
-// `m` shifted by an immediate. An amount of 0 means 32 for LSR and ASR, and RRX for ROR.
+/// `m` shifted by an immediate. An amount of 0 means 32 for LSR and ASR, and RRX for ROR.
 ShiftedText shift_by_immediate(Shift shift, u32 amount);
 
-// The header's function that shifts by a register.
+/// The header's function that shifts by a register.
 std::string_view shift_helper(Shift shift);
 
-// The low byte or halfword of a value, by its size in bytes, as a word with its sign.
+/// The low byte or halfword of a value, by its size in bytes, as a word with its sign.
 std::string sign_extended(u32 size, std::string_view value);
 
-// A value as a store of that many bytes takes it.
+/// A value as a store of that many bytes takes it.
 std::string narrowed(u32 size, std::string_view value);
 
-// REV16 and REVSH.
+/// REV16 and REVSH.
 std::string swapped_in_halves(std::string_view value);
 std::string swapped_and_extended(std::string_view value);
 

@@ -19,8 +19,8 @@ bool is_entry(const EmitContext& context, u32 address) {
     return std::binary_search(context.entries.begin(), context.entries.end(), address);
 }
 
-// The start is compared with a slot that the host can overwrite, so a function is switched off
-// without a change of code, and the stale flag is read only on the slower way in.
+/// The start is compared with a slot that the host can overwrite, so a function is switched off
+/// without a change of code, and the stale flag is read only on the slower way in.
 void write_start_test(std::string& out, const EmitContext& context, u32 start, size_t index) {
     std::string expected = fmt::format("{}recomp_starts[{}]", context.prefix, index);
     if (context.in_module) {
@@ -43,7 +43,7 @@ void write_dispatch(std::string& out, const EmitContext& context, bool thumb) {
     write_indented(out, "RETURNED_ELSEWHERE();");
 }
 
-// The whole block is charged before its first instruction runs, whether or not it runs to its end.
+/// The whole block is charged before its first instruction runs, whether or not it runs to its end.
 void open_block(std::string& out, const EmitContext& context, std::span<const u32> from_here) {
     const auto end = std::find_if(from_here.begin() + 1, from_here.end(),
                                   [&](u32 address) { return is_entry(context, address); });
@@ -79,7 +79,7 @@ Emitted write_arm_instruction(std::string& out, const GuestModule& image, EmitCo
     return {Flow::Continues, 4};
 }
 
-// The host may stop the code at an interpreted instruction, and must be able to come back after it.
+/// The host may stop the code at an interpreted instruction, and must be able to come back after it.
 std::vector<u32> entries_with_resumptions(const DiscoveredFunction& function,
                                           std::span<const u32> interpret_sites) {
     std::vector<u32> entries = function.entries;

@@ -13,19 +13,19 @@
 
 namespace recompiler {
 
-// Where an instruction's text lies in the output of `emit_function`.
+/// Where an instruction's text lies in the output of `emit_function`.
 struct LineRecord {
     u32 address = 0;
     size_t begin = 0;
     size_t end = 0;
 };
 
-// One pass: appends the function's body, with all guest state still named through the context.
-// `index` is the function's place in its unit's tables.
+/// One pass: appends the function's body, with all guest state still named through the context.
+/// `index` is the function's place in its unit's tables.
 void emit_function(std::string& out, const GuestModule& image, EmitContext& context, const KeptFunction& kept,
                    size_t index, std::vector<LineRecord>* line_map);
 
-// The unit that a function belongs to.
+/// The unit that a function belongs to.
 struct UnitScope {
     const GuestModule& image;
     const FunctionNames& names;
@@ -35,11 +35,11 @@ struct UnitScope {
 
 struct WrittenFunction {
     std::string text; // the whole definition; it leaves the header's macros as it found them
-    // Discovery's entries and every instruction that follows an interpreted one, ascending.
+    /// Discovery's entries and every instruction that follows an interpreted one, ascending.
     std::vector<u32> entries;
 };
 
-// Both passes, with spans hoisted between them and guest state moved into locals afterwards.
+/// Both passes, with spans hoisted between them and guest state moved into locals afterwards.
 WrittenFunction write_function(const UnitScope& unit, const KeptFunction& kept, size_t index);
 
 } // namespace recompiler

@@ -19,7 +19,7 @@ struct LineFlow {
     SlotSet block_live = 0;
 };
 
-// Adds to a set, and says whether it grew.
+/// Adds to a set, and says whether it grew.
 bool grow(SlotSet& set, SlotSet more) {
     const bool grows = (more & ~set) != 0;
     set |= more;
@@ -57,7 +57,7 @@ private:
         return found != labels.end() ? found->second : nullptr;
     }
 
-    // Both passes say whether they learned anything, and so must run again.
+    /// Both passes say whether they learned anything, and so must run again.
     bool spread_dirty_forward() {
         bool grew = false;
         SlotSet dirty = 0;
@@ -109,7 +109,7 @@ private:
         return grew;
     }
 
-    // Within a statement the reads come before the writes, whatever their order in the text.
+    /// Within a statement the reads come before the writes, whatever their order in the text.
     SlotSet live_before(std::span<const UseEvent> events, LineFlow& flow, SlotSet live) const {
         SlotSet reads = 0;
         for (auto event = events.rbegin(); event != events.rend(); ++event) {

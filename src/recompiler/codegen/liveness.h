@@ -11,14 +11,14 @@
 namespace recompiler {
 
 struct LineStores {
-    // For a line where somebody else looks at the context: every local that may differ from it.
+    /// For a line where somebody else looks at the context: every local that may differ from it.
     std::optional<SlotSet> at_sync;
-    // For the head of a block, should the budget end there: the locals that may differ and that the
-    // code reads before it writes them. Never r15, which the exit sets itself.
+    /// For the head of a block, should the budget end there: the locals that may differ and that the
+    /// code reads before it writes them. Never r15, which the exit sets itself.
     std::optional<SlotSet> at_budget_exit;
 };
 
-// One for each line. `used` holds every slot that the lines touch.
+/// One for each line. `used` holds every slot that the lines touch.
 std::vector<LineStores> find_stores(std::span<const ScannedLine> lines, SlotSet used);
 
 } // namespace recompiler

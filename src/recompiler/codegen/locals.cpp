@@ -16,10 +16,10 @@
 namespace recompiler {
 namespace {
 
-// The most frequent store sets get a budget exit each. All rarer ones share one more.
+/// The most frequent store sets get a budget exit each. All rarer ones share one more.
 constexpr size_t own_exit_count = 16;
 
-// What a function keeps in locals.
+/// What a function keeps in locals.
 struct Locals {
     SlotSet slots = 0;
     bool budget = false;
@@ -102,7 +102,7 @@ void define_sync(std::string& out, SlotSet stores, bool budget_in_local) {
     out += "} while (0)\n";
 }
 
-// Turns `BLOCK(address, count);` into a `BLOCK_TO` that names its exit.
+/// Turns `BLOCK(address, count);` into a `BLOCK_TO` that names its exit.
 void write_block_head(std::string& out, std::string_view line, SlotSet stores,
                       std::span<const SlotSet> exits) {
     constexpr std::string_view macro = "BLOCK(", end = ");";
@@ -141,7 +141,7 @@ std::string keep_in_locals(std::string_view body) {
 
     for (size_t i = 0; i < lines.size(); ++i) {
         const std::string& text = lines[i].text;
-        if (base::trim(text) == "OUT_OF_BUDGET();") {
+        if (text.ends_with("OUT_OF_BUDGET();")) {
             write_budget_exits(out, exits);
             continue;
         }

@@ -20,7 +20,7 @@ u32 instruction_size(const GuestModule& image, u32 address, bool thumb) {
     return classify_thumb(image.halfword(address), true, image.halfword(address + 2), address).length;
 }
 
-// The function's instruction bytes, in as few stretches as they allow.
+/// The function's instruction bytes, in as few stretches as they allow.
 std::vector<Range> ranges_of(const GuestModule& image, const DiscoveredFunction& function) {
     std::vector<Range> ranges;
     for (const u32 address : function.instructions) {
@@ -35,7 +35,7 @@ u64 hash_of(const GuestModule& image, u32 start, u32 end) {
     return base::fnv1a(std::span(image.code).subspan(start - image.code_base, end - start));
 }
 
-// Cuts wherever a range starts or ends, and keeps what lies in at least one of them.
+/// Cuts wherever a range starts or ends, and keeps what lies in at least one of them.
 std::vector<abi::Piece> cut_pieces(const GuestModule& image, std::span<const std::vector<Range>> functions) {
     std::map<u32, i64> opened_at;
     for (const auto& ranges : functions) {

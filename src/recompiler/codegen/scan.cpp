@@ -11,7 +11,7 @@ namespace {
 
 using Kind = UseEvent::Kind;
 
-constexpr size_t usual_event_count = 8;
+constexpr size_t usual_event_count = 4;
 
 constexpr std::string_view flag_letters = "nzcv";
 
@@ -80,7 +80,7 @@ size_t hex_prefix_len(std::string_view text) {
     return std::min(text.find_first_not_of("0123456789ABCDEFabcdef"), text.size());
 }
 
-// Whether `text` begins with `name`, and no identifier goes on after it.
+/// Whether `text` begins with `name`, and no identifier goes on after it.
 bool starts_with_name(std::string_view text, std::string_view name) {
     return text.starts_with(name) && identifier_length(text.substr(name.size())) == 0;
 }
@@ -101,8 +101,8 @@ const std::string& local_name(u32 slot) {
     return local_register_decl(slot).name;
 }
 
-// Each `scan_` function looks at the text from the current position. When it recognises it, it moves
-// on and answers true.
+/// Each `scan_` function looks at the text from the current position. When it recognises it, it moves
+/// on and answers true.
 class LineScanner {
 public:
     LineScanner(std::string_view line, SlotSet& used, ScanState& state)
@@ -218,7 +218,7 @@ private:
         return replace(word.size(), condition->on_locals);
     }
 
-    // The dispatch switch can go anywhere, so it is always entered with the context complete.
+    /// The dispatch switch can go anywhere, so it is always entered with the context complete.
     bool scan_goto() {
         constexpr std::string_view to_dispatch = "goto dispatch;", to_block = "goto L_";
         if (rest().starts_with(to_dispatch)) {
@@ -262,7 +262,7 @@ private:
         return false;
     }
 
-    // The value and the closing parenthesis stay. Its flush reads FPSCR.
+    /// The value and the closing parenthesis stay. Its flush reads FPSCR.
     bool scan_vfp_write() {
         if (const auto use = match_indexed_use(rest(), "vfp_set_s(ctx, ", ", ")) {
             const u32 slot = first_vfp_slot + use->index;

@@ -12,7 +12,7 @@
 
 namespace recompiler {
 
-// Guest state that can live in a local: r0 to r15, the flags n, z, c and v, s0 to s31, and FPSCR.
+/// Guest state that can live in a local: r0 to r15, the flags n, z, c and v, s0 to s31, and FPSCR.
 inline constexpr u32 first_flag_slot = 16;
 inline constexpr u32 first_vfp_slot = 20;
 inline constexpr u32 fpscr_slot = 52;
@@ -59,7 +59,7 @@ struct UseEvent {
     bool operator==(const UseEvent&) const = default;
 };
 
-// Braces and conditions carry over from line to line of a function.
+/// Braces and conditions carry over from line to line of a function.
 struct ScanState {
     std::vector<bool> braces; // for each open one, whether a condition stood before it
     bool conditional = false; // in the statement being read
@@ -71,10 +71,10 @@ struct ScannedLine {
     std::optional<std::string_view> label; // that the line defines; points into the scanned line
 };
 
-// Adds the slots that the line touches to `used`.
+/// Adds the slots that the line touches to `used`.
 ScannedLine rewrite_context_uses(std::string_view line, SlotSet& used, ScanState& state);
 
-// What the text around `line[start, end)` does to that place.
+/// What the text around `line[start, end)` does to that place.
 UseKind classify_use(std::string_view line, size_t start, size_t end);
 
 struct IndexedUse {
@@ -82,7 +82,7 @@ struct IndexedUse {
     size_t length = 0;
 };
 
-// Matches `prefix`, a decimal number and `suffix` at the start of `text`.
+/// Matches `prefix`, a decimal number and `suffix` at the start of `text`.
 std::optional<IndexedUse> match_indexed_use(std::string_view text, std::string_view prefix,
                                             std::string_view suffix);
 

@@ -7,7 +7,7 @@
 namespace recompiler {
 namespace {
 
-// Up to this many instructions a copy is cheaper than entering the larger function through its switch.
+/// Up to this many instructions a copy is cheaper than entering the larger function through its switch.
 constexpr size_t longest_copied = 128;
 
 using Function = FunctionMap::value_type;
@@ -17,7 +17,7 @@ bool is_candidate(const Function& function) {
     return std::binary_search(entries.begin(), entries.end(), function.first);
 }
 
-// More instructions, or as many and a lower start: a strict order, so covering has no cycles.
+/// More instructions, or as many and a lower start: a strict order, so covering has no cycles.
 bool is_larger(const Function& a, const Function& b) {
     const size_t a_size = a.second.instructions.size(), b_size = b.second.instructions.size();
     return a_size != b_size ? a_size > b_size : a.first < b.first;
@@ -31,8 +31,8 @@ bool covers(const Function& outer, const Function& inner) {
            });
 }
 
-// For each start that is long enough to fold, the largest function that lists it and holds all its
-// code. Shorter ones need no link: whatever covers a long function is long itself.
+/// For each start that is long enough to fold, the largest function that lists it and holds all its
+/// code. Shorter ones need no link: whatever covers a long function is long itself.
 std::map<u32, const Function*> find_covering(const FunctionMap& functions) {
     std::map<u32, const Function*> covering;
     for (const Function& outer : functions) {

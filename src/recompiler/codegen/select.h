@@ -12,7 +12,7 @@
 
 namespace recompiler {
 
-// For each start (bit 0 set for Thumb), the C function that runs it.
+/// For each start (bit 0 set for Thumb), the C function that runs it.
 using FunctionNames = std::map<u32, std::string>;
 
 struct KeptFunction {
@@ -27,7 +27,7 @@ struct Selection {
     FunctionNames names;
 };
 
-// The result points into `functions`.
+/// The result points into `functions`.
 Selection select_functions(const FunctionMap& functions, std::string_view prefix);
 
 } // namespace recompiler

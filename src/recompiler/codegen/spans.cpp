@@ -10,10 +10,10 @@
 namespace recompiler {
 namespace {
 
-// A longer span would miss its page too often to be worth the look.
+/// A longer span would miss its page too often to be worth the look.
 constexpr i32 longest_span = 512;
 
-// After any of these the host may have taken pages away.
+/// After any of these the host may have taken pages away.
 constexpr std::array<std::string_view, 12> stop_tokens = {
     "CALL(",      "CALL_RETURNING(", "SVC(",     "SVC_TICK(",   "SVC_WAIT(",     "SVC_RELEASE(",
     "INTERPRET(", "RETURN",          "JUMP_TO(", "VFP_VECTOR(", "OUT_OF_BUDGET", "SYNC_",
@@ -26,13 +26,13 @@ struct Item {
     i32 end() const { return access.offset + static_cast<i32>(access.size); }
 };
 
-// Accesses off a register that holds one value from the instruction at `start` to the last of them.
+/// Accesses off a register that holds one value from the instruction at `start` to the last of them.
 struct Group {
     u32 start = 0;
     std::vector<Item> items;
 };
 
-// For each register, the index of the group that still takes accesses.
+/// For each register, the index of the group that still takes accesses.
 using OpenGroups = std::array<std::optional<size_t>, 16>;
 
 bool ends_stretch(std::string_view text) {

@@ -14,7 +14,7 @@
 
 namespace recompiler {
 
-// An access at the value that a register has at an instruction, plus a constant.
+/// An access at the value that a register has at an instruction, plus a constant.
 struct MemoryAccess {
     u32 address = 0; // of the instruction
     u32 base_register = 0;
@@ -31,7 +31,7 @@ struct SpanDeclaration {
     bool store = false;
 };
 
-// Where an access lies in its span.
+/// Where an access lies in its span.
 struct SpanUse {
     std::string name;
     u32 delta = 0;
@@ -42,17 +42,17 @@ struct SpanPlan {
     std::map<std::pair<u32, u32>, SpanUse> accesses;          // by instruction and index within it
 };
 
-// The text that the first pass wrote for one instruction.
+/// The text that the first pass wrote for one instruction.
 struct InstructionText {
     u32 address = 0;
     std::string_view text;
 };
 
-// `entries` ascends; `instructions` and `accesses` are in the order of their emission.
+/// `entries` ascends; `instructions` and `accesses` are in the order of their emission.
 SpanPlan hoist_spans(std::span<const u32> entries, std::span<const InstructionText> instructions,
                      std::span<const MemoryAccess> accesses);
 
-// A load as an expression and a store as a call without its semicolon, through a span if there is one.
+/// A load as an expression and a store as a call without its semicolon, through a span if there is one.
 std::string span_read_text(const std::optional<SpanUse>& span, u32 size, std::string_view address);
 std::string span_write_text(const std::optional<SpanUse>& span, u32 size, std::string_view address,
                             std::string_view value);

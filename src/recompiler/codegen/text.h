@@ -8,7 +8,7 @@
 
 namespace recompiler {
 
-// A line at the left margin: a label, a directive, a declaration outside a function.
+/// A line at the left margin: a label, a directive, a declaration outside a function.
 template <class... Args>
 void write_line(std::string& out, fmt::format_string<Args...> format, Args&&... args) {
     fmt::memory_buffer line;
@@ -17,7 +17,7 @@ void write_line(std::string& out, fmt::format_string<Args...> format, Args&&... 
     out.append(line.data(), line.size());
 }
 
-// A line inside a function or a table.
+/// A line inside a function or a table.
 template <class... Args>
 void write_indented(std::string& out, fmt::format_string<Args...> format, Args&&... args) {
     out += "    ";

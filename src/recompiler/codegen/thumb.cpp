@@ -7,7 +7,7 @@
 namespace recompiler {
 namespace {
 
-// Most forms name low registers only, in three bits.
+/// Most forms name low registers only, in three bits.
 u32 low_register(const Instruction& in, u32 low) {
     return in.field(low, 3);
 }
@@ -21,12 +21,12 @@ Flow assign(const Instruction& in, u32 destination, std::string_view value) {
     return Flow::Continues;
 }
 
-// A literal's address, and that of ADD Rd, PC: both count from PC rounded down to a word.
+/// A literal's address, and that of ADD Rd, PC: both count from PC rounded down to a word.
 std::string literal_address(const Instruction& in) {
     return address_text(in.context.in_module, (in.address & ~3u) + 4 + in.field(0, 8) * 4);
 }
 
-// With all four flags. A compare has no destination.
+/// With all four flags. A compare has no destination.
 Flow write_sum(const Instruction& in, std::string_view a, std::string_view b, bool subtracts,
                std::optional<u32> destination) {
     in.line("{{ uint32_t a = {}, b = {}, r = a {} b; {}{} {} }}", a, b, subtracts ? '-' : '+',
@@ -97,7 +97,7 @@ Flow emit_thumb_alu(const Instruction& in) {
     return Flow::Continues;
 }
 
-// The forms that reach all 16 registers. A write of PC by ADD or MOV stays in Thumb state.
+/// The forms that reach all 16 registers. A write of PC by ADD or MOV stays in Thumb state.
 Flow emit_thumb_exchange(const Instruction& in) {
     enum : u32 { Add, Compare, Move, Exchange };
     const u32 op = in.field(8, 2), d = in.field(7, 1) << 3 | low_register(in, 0), m = in.reg(3);
@@ -184,7 +184,7 @@ Flow emit_pop(const Instruction& in) {
     return returns ? Flow::Leaves : Flow::Continues;
 }
 
-// Unlike ARM's, a stored base always has the value from before the instruction.
+/// Unlike ARM's, a stored base always has the value from before the instruction.
 Flow emit_multiple_transfer(const Instruction& in) {
     const u32 base = low_register(in, 8);
     const bool is_load = in.flag(11);
@@ -240,7 +240,7 @@ Flow emit_miscellaneous(const Instruction& in) {
     }
 }
 
-// From PC, by a signed field of that many bits, counted in steps of `scale` bytes.
+/// From PC, by a signed field of that many bits, counted in steps of `scale` bytes.
 u32 branch_target(const Instruction& in, u32 width, u32 scale) {
     return in.address + 4 + static_cast<u32>(sign_extend(in.field(0, width), width)) * scale;
 }

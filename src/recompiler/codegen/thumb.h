@@ -6,7 +6,7 @@
 
 namespace recompiler {
 
-// `second` is the halfword that follows; only a BL or BLX pair looks at it.
+/// `second` is the halfword that follows; only a BL or BLX pair looks at it.
 Flow emit_thumb(const Instruction& in, u16 second);
 
 } // namespace recompiler

@@ -13,11 +13,11 @@
 namespace recompiler {
 namespace {
 
-// A code file closes after the function that brings it to this many guest instructions.
+/// A code file closes after the function that brings it to this many guest instructions.
 constexpr size_t instructions_per_file = 5000;
 
-// Gathers whole functions into files of a size that compiles in seconds. A file may hold the end of
-// one unit and the start of the next.
+/// Gathers whole functions into files of a size that compiles in seconds. A file may hold the end of
+/// one unit and the start of the next.
 class CodeFiles {
 public:
     void add(std::string_view header, std::string_view function, size_t instructions) {
@@ -50,7 +50,7 @@ private:
     size_t instruction_count = 0;
 };
 
-// A unit with the names that its symbols and its header go by.
+/// A unit with the names that its symbols and its header go by.
 struct NamedUnit : CodeUnit {
     NamedUnit(const CodeUnit& unit, size_t index)
         : CodeUnit(unit), prefix(unit.module_name ? fmt::format("m{:03}_", index) : ""),
@@ -60,7 +60,7 @@ struct NamedUnit : CodeUnit {
     std::string header;
 };
 
-// An override in the module "executable" is one of the executable's.
+/// An override in the module "executable" is one of the executable's.
 std::vector<OverrideSpec> overrides_of(const CodeUnit& unit, std::span<const OverrideSpec> overrides) {
     std::vector<OverrideSpec> own;
     for (const OverrideSpec& spec : overrides) {
@@ -70,10 +70,10 @@ std::vector<OverrideSpec> overrides_of(const CodeUnit& unit, std::span<const Ove
     return own;
 }
 
-// overrides.h: lets an override call the generated function that it replaces.
+/// overrides.h: lets an override call the generated function that it replaces.
 class OverridesFile {
 public:
-    // Points the unit's calls at the override.
+    /// Points the unit's calls at the override.
     void take_over(const NamedUnit& unit, const OverrideSpec& spec, FunctionNames& names) {
         const std::string replaced = std::exchange(names[spec.address], spec.override_name);
         if (replaced.empty()) return;

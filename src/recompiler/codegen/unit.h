@@ -14,7 +14,7 @@
 
 namespace recompiler {
 
-// The executable or one relocatable module. What it refers to must outlive `write_unit`.
+/// The executable or one relocatable module. What it refers to must outlive `write_unit`.
 struct CodeUnit {
     const GuestModule& code_image;
     const FunctionMap& functions;
@@ -28,11 +28,11 @@ struct GeneratedFile {
     bool operator==(const GeneratedFile&) const = default;
 };
 
-// The text of recomp.h, the same for every title.
+/// The text of recomp.h, the same for every title.
 std::string contract_header();
 
-// `units` holds the executable first. The files come in this order: recomp.h, a header for each
-// unit, entries.c, overrides.h when there are overrides, then code000.c, code001.c and so on.
+/// `units` holds the executable first. The files come in this order: recomp.h, a header for each
+/// unit, entries.c, overrides.h when there are overrides, then code000.c, code001.c and so on.
 std::vector<GeneratedFile> write_unit(std::span<const CodeUnit> units,
                                       std::span<const OverrideSpec> overrides,
                                       base::WorkPool& pool = base::WorkPool::shared());

@@ -8,7 +8,7 @@
 namespace recompiler {
 namespace {
 
-// By the operation numbers of the header's vfp_apply_s and vfp_apply_d.
+/// By the operation numbers of the header's vfp_apply_s and vfp_apply_d.
 constexpr std::array<std::string_view, 9> arithmetic = {
     "acc + a * b", "acc - a * b", "-acc + a * b", "-acc - a * b", "a * b",
     "-(a * b)",    "a + b",       "a - b",        "a / b",
@@ -17,12 +17,12 @@ constexpr u32 op_copy = 9;
 constexpr u32 op_square_root = 12;
 constexpr u32 op_others = 15; // the opcode under which bits 19-16 choose the operation
 
-// What a copy, an absolute value and a negation do to the word that holds the sign.
+/// What a copy, an absolute value and a negation do to the word that holds the sign.
 constexpr std::array<std::string_view, 3> sign_changes = {"", " & 0x7FFFFFFFu", " ^ 0x80000000u"};
 
 constexpr u32 word_count = 32;
 
-// A register. There are 16 doubles, so the fifth bit of a double's number is dropped.
+/// A register. There are 16 doubles, so the fifth bit of a double's number is dropped.
 struct VfpRegister {
     bool wide = false;
     u32 number = 0;
@@ -32,7 +32,7 @@ struct VfpRegister {
         return fmt::format("vfp_set_{}(ctx, {}, {});", wide ? 'd' : 's', number, to);
     }
     u32 first_word() const { return wide ? number * 2 : number; }
-    // Counts on through the following registers, and wraps at the last.
+    /// Counts on through the following registers, and wraps at the last.
     std::string word(u32 index = 0) const {
         return fmt::format("ctx->vfp[{}]", (first_word() + index) % word_count);
     }
@@ -59,7 +59,7 @@ VfpRegister register_m(const Instruction& in, bool wide) {
     return register_at(in, wide, 0, 5);
 }
 
-// An operation is a short vector when the FPSCR says so, unless its destination is in the first bank.
+/// An operation is a short vector when the FPSCR says so, unless its destination is in the first bank.
 Flow emit_vfp_vector_test(const Instruction& in, u32 op, VfpRegister d, VfpRegister n, VfpRegister m,
                           std::string_view scalar) {
     if (d.in_first_bank()) {
@@ -79,7 +79,7 @@ Flow emit_arithmetic(const Instruction& in, u32 op) {
                                             n.value(), m.value(), d.value(), d.set(arithmetic[op])));
 }
 
-// Moves work on bits: they never flush and never change a NaN.
+/// Moves work on bits: they never flush and never change a NaN.
 std::string move_text(VfpRegister d, VfpRegister m, std::string_view sign_change) {
     if (!d.wide) return fmt::format("{} = {}{};", d.word(), m.word(), sign_change);
     return fmt::format("uint32_t low = {}, high = {}{}; {} = low; {} = high;", m.word(), m.word(1),
@@ -152,7 +152,7 @@ std::vector<std::string> vfp_register_words(VfpRegister first, u32 register_coun
     return words;
 }
 
-// VLDR and VSTR off a register can share a span with their neighbours. False when they have none.
+/// VLDR and VSTR off a register can share a span with their neighbours. False when they have none.
 bool write_through_spans(const Instruction& in, std::span<const std::string> words, i32 offset) {
     const bool is_load = in.flag(20);
     std::array<std::optional<SpanUse>, 2> spans;
