@@ -1,7 +1,10 @@
-// libFuzzer's way into the readers of title images and patches; images.sh builds and runs it.
+// libFuzzer's way into the readers of title images, patches and modules; images.sh builds and runs it.
+#include "base/bytes.h"
 #include "base/environment.h"
 #include "base/text.h"
+#include "fs/cro_format.h"
 #include "fs/read_everything.h"
+#include "fuzz/link_module.h"
 
 namespace {
 
@@ -16,6 +19,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
+    if (cro::is_magic(base::ByteReader({data, size}).at<u32>(cro::magic_at))) link_module({data, size});
     read_everything({data, size}, mod_folder);
     return 0;
 }

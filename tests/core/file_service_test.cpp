@@ -1,0 +1,269 @@
+// "fs:USER" and its sessions, word by word.
+#include <doctest/doctest.h>
+
+#include "base/bytes.h"
+#include "base/environment.h"
+#include "base/files.h"
+#include "support/bare_console.h"
+#include "support/fake_renderer.h"
+#include "support/log_capture.h"
+#include "support/packaged.h"
+#include "support/sandbox.h"
+
+namespace {
+
+using Words = std::vector<u32>;
+
+enum : u32 {
+    self = 3,
+    save_data = 4,
+    extra_data = 6,
+    shared_data = 7,
+    system_data = 8,
+    sd_card = 9,
+    ncch = 0x2345678A
+};
+
+struct Files : TempFolder, BareConsole {
+    static constexpr u32 archive_path = scratch + 0x1000, file_path = scratch + 0x2000,
+                         buffer = scratch + 0x4000;
+
+    Files() : BareConsole({.data_dir = path}) { kernel.program_id = 0xAB; }
+
+    Words user(const Words& words) { return request("fs:USER", words); }
+    Words to_file(u32 id, const Words& words) { return request(IpcTarget{"FSFile", id}, words); }
+
+    u32 put_path(u32 address, const Words& words) {
+        write_words(address, words);
+        return static_cast<u32>(words.size() * sizeof(u32));
+    }
+
+    Words open_archive(u32 id, const Words& words = {}) {
+        return user({0x080C00C2, id, 2, put_path(archive_path, words), 0, archive_path});
+    }
+    Words format_info(u32 id, const Words& words = {}) {
+        return user({0x084500C2, id, 2, put_path(archive_path, words), 0, archive_path});
+    }
+
+    /// The file's id, or the result.
+    u32 file_from(const Words& reply) {
+        return reply[1] != 0 ? reply[1] : kernel.resolve<ClientSession>(reply.at(3))->session_id;
+    }
+    u32 open_content(u32 id, const Words& archive, const Words& file) {
+        return file_from(user({0x08030204, 0, id, 2, put_path(archive_path, archive), 2,
+                               put_path(file_path, file), 1, 0, 0, archive_path, 0, file_path}));
+    }
+    u32 create_on_card(const std::u16string& name) {
+        const auto* units = reinterpret_cast<const u8*>(name.c_str());
+        write_bytes(file_path, {units, units + 2 * (name.size() + 1)});
+        return file_from(user({0x08030204, 0, sd_card, 1, 0, 4, 0xFFFFFFFF, 6, 0, 0, 0, 0, file_path}));
+    }
+
+    Words read(u32 file, u32 offset, u32 size, u32 to = buffer) {
+        return to_file(file, {0x080200C2, offset, 0, size, 0, to});
+    }
+    Words write(u32 file, u32 size) { return to_file(file, {0x08030102, 0, 0, size, 0, 0, buffer}); }
+    u64 wakes_after() const { return kernel.threads.at(0).deadline.value() - cpu.cycles; }
+
+    std::filesystem::path in_user_dir(std::string_view name) const { return *this / "user" / name; }
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(Files, "save data opens once it is formatted, and formatting empties it") {
+    CHECK(open_archive(save_data) == Words{0x080C0040, 0xC8A04554});
+    CHECK(format_info(save_data) == Words{0x08450040, 0xC8A04554});
+    put_file(in_user_dir("savedata/00000000000000AB/old/file"), "old");
+    CHECK(user({0x084C0242, sd_card, 1, 0, 0x200, 4, 8, 0, 0, 1}) == Words{0x084C0040, 0xE0E046BE});
+    CHECK(user({0x084C0242, save_data, 1, 0, 0x200, 4, 8, 0, 0, 1}) == Words{0x084C0040, 0});
+    CHECK(base::list_folder(in_user_dir("savedata/00000000000000AB"))->empty());
+    CHECK(*base::read_file(in_user_dir("savedata/00000000000000AB.format")) ==
+          std::vector<u8>{0, 0, 4, 0, 4, 0, 0, 0, 8, 0, 0, 0, 1, 0, 0, 0});
+    CHECK(format_info(save_data) == Words{0x08450140, 0, 0x40000, 4, 8, 1});
+    CHECK(open_archive(save_data) == Words{0x080C00C0, 0, 1, 0});
+
+    SUBCASE("and stays there for a state that was saved on another computer") {
+        system.fs.user_dir = *this / "other";
+        system.fs.rebind_user_dir(kernel.program_id);
+        CHECK(user({0x080E0080, 1, 0}) == Words{0x080E0040, 0});
+        CHECK(format_info(save_data) == Words{0x08450140, 0, 0x40000, 32, 32, 1});
+        CHECK(open_archive(save_data) == Words{0x080C00C0, 0, 2, 0});
+    }
+}
+
+TEST_CASE_FIXTURE(Files, "extra data and system saves are found by the ids in their paths") {
+    CHECK(open_archive(extra_data, {1, 0x22, 0x33})[1] == 0xC8A04478);
+    for (const u32 directories : {5, 99})
+        CHECK(user({0x08510242, 1, 0x22, 0x33, 0, directories, 6, 0, 0, 0, 10, 11}) ==
+              Words{0x08510042, 0, 10, 11});
+    CHECK(base::is_folder(in_user_dir("extdata/0000003300000022")));
+    CHECK(format_info(extra_data, {1, 0x22, 0x33}) == Words{0x08450140, 0, 0, 5, 6, 0});
+    for (const u32 result : {0u, 0xC8A04478}) CHECK(user({0x08520100, 1, 0x22, 0x33})[1] == result);
+    CHECK(base::list_folder(in_user_dir("extdata"))->empty());
+
+    CHECK(open_archive(system_data, {1, 2})[1] == 0xC8A04554);
+    put_file(in_user_dir("nand/system-save/0000000100000002/file"), "");
+    CHECK(open_archive(system_data, {1, 2})[1] == 0);
+
+    const auto coins = in_user_dir("extdata/shared/00000000F000000B/gamecoin.dat");
+    CHECK(open_archive(shared_data, {0, 0xF000000B})[1] == 0);
+    CHECK(*base::read_file(coins) ==
+          std::vector<u8>{0, 0x4F, 0, 0, 42, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xDE, 7, 12, 29});
+    put_file(coins, "spent");
+    CHECK(open_archive(shared_data, {0, 0xF000000B})[1] == 0);
+    CHECK(*base::read_text_file(coins) == "spent");
+}
+
+TEST_CASE_FIXTURE(Files, "an archive's id and the two paths choose a part of a title") {
+    CHECK(open_content(self, {}, {}) == 0xC8804478);
+    Ncch& game = system.title.game.emplace(open_packaged("game.cci"));
+    const auto name_of = [&](u32 id, const Words& archive, const Words& file) {
+        const u32 opened = open_content(id, archive, file);
+        return opened == 0xC8804478 ? "" : system.fs.files.at(opened).name;
+    };
+    CHECK(name_of(self, {}, {5}) == "romfs:/");
+    REQUIRE(load_update(game, packaged_file("extras/update.cia")));
+    system.title.dlc = load_dlc(game, std::array{packaged_file("extras/dlc.cia")});
+
+    constexpr u32 low = static_cast<u32>(packaged_program_id);
+    const struct {
+        u32 id;
+        Words archive, file;
+        std::string name, warning;
+    } cases[] = {
+        {self, {}, {}, "romfs:/", ""},
+        {self, {}, {5}, "patch:/", ""},
+        {self, {}, {3}, "", "fs: SelfNCCH path type 3 is not implemented"},
+        {ncch, {1, 2, 2}, {0, 0, 2}, "exefs:/.code", ""},
+        {ncch, {low, 0x00040000, 0xFF01}, {0, 0, 0}, "romfs:/", ""},
+        {ncch, {low, 0x0004000E, 1}, {0, 0, 0}, "patch:/", ""},
+        {ncch, {low, 0x0004008C, 1}, {0, 0x10002, 0}, "dlc:/2", ""},
+        {ncch, {low, 0x0004008C, 1}, {0, 1, 0}, "", "fs: DLC 0004008C0FACE000 has no content 1"},
+        {ncch, {low, 0x0004008C, 1}, {0, 0, 1}, "", "opened as path type 1, which DLC does not have"},
+        {ncch, {0x10602, 0x0004009B, 0}, {0, 0, 0}, "nand:/TLS root certificates", ""},
+        {ncch, {0x10602, 0x0004009B}, {0, 0, 0}, "", "fs: unknown NAND shared archive 00000000/00000000"},
+        {ncch, {1, 2, 3}, {0, 0, 0}, "", "media type 3 is not implemented (0000000200000001)"},
+        {ncch, {1, 2, 2}, {1, 0, 0}, "", "fs: NCCH archive access type 1 is not implemented"},
+        {ncch, {1, 2, 2}, {0, 0}, "", "fs: unknown archive 0x2345678A"},
+    };
+    for (const auto& each : cases) {
+        const LogCapture log(base::LogLevel::warn);
+        CHECK(name_of(each.id, each.archive, each.file) == each.name);
+        CHECK(log.count(each.warning) == (each.name.empty() ? 1 : 0));
+    }
+
+    CHECK(open_archive(self) == Words{0x080C00C0, 0, 1, 0});
+    CHECK(user({0x08040142, 0, 1, 0, 1, 0}) == Words{0x08040040, 0xE0C04702});
+    CHECK(file_from(user({0x080201C2, 0, 1, 1, 1, 0})) == 0xC8A0445A);
+    CHECK(write(file_from(user({0x080201C2, 0, 1, 0, 1, 0})), 4) == Words{0x08030082, 0, 0, 0x4A, buffer});
+}
+
+TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium") {
+    const auto image = std::make_shared<RomImage>(std::vector<u8>(0x3000, 7));
+    system.fs.files[10] = {"cut", file_source::ImageRange{image, 0x1000, 0x2800}};
+    const u32 host = create_on_card(u"file");
+    write(host, 0x1000);
+    cpu.cycles = 1000;
+
+    CHECK(read(10, 0, 0x1000) == Words{0x08020082, 0, 0x1000, 0x1000C, buffer});
+    CHECK(read_bytes(buffer + 0xFFF, 2) == std::vector<u8>{7, 0});
+    CHECK(wakes_after() == 259'479);
+    read(10, 0x1000, 0x1000);
+    CHECK(wakes_after() == 518'958);
+    CHECK(read(host, 0, 0xFFFFFFFF)[2] == 0x1000);
+    CHECK(wakes_after() == 259'479);
+
+    cpu.cycles = 1'000'000;
+    const LogCapture log;
+    CHECK(read(10, 0x1FFF, 2)[2] == 0);
+    CHECK(log.has("fs: read past the end of the ROM image"));
+    CHECK(wakes_after() == 177'791);
+
+    const u32 second = file_from(to_file(host, {0x080C0000}));
+    to_file(host, {0x08080000});
+    CHECK(to_file(second, {0x08040000}) == Words{0x080400C0, 0, 0, 0});
+    CHECK(read(second, 0, 1)[2] == 0);
+    CHECK(wakes_after() == 2 * 177'791);
+}
+
+TEST_CASE_FIXTURE(Files, "a large read arrives whole, after what the renderer drew there") {
+    constexpr u32 size = 5 << 20;
+    std::vector<u8> bytes(size + 1);
+    for (u32 at = 0; at < bytes.size(); ++at) bytes[at] = static_cast<u8>(at % 251);
+    put_file(in_user_dir("sdmc/large"), bytes);
+    memory.map_physical(vram_virtual_base, vram_base, vram_size, permission::read_write, MemoryState::Static);
+    FakeRenderer& renderer = FakeRenderer::install(system.gpu);
+    renderer.on_write_back = [&](GpuMemoryView&, GuestRange) {
+        write_words(vram_virtual_base + size - 4, {0xBAD});
+    };
+
+    CHECK(read(create_on_card(u"large"), 1, vram_size, vram_virtual_base)[2] == size);
+    CHECK(std::ranges::equal(read_bytes(vram_virtual_base, size), std::span(bytes).subspan(1)));
+    CHECK_FALSE(renderer.calls.empty());
+}
+
+TEST_CASE_FIXTURE(Files, "a write that is not stored is told to the title") {
+    const u32 file = create_on_card(u"file");
+    CHECK(write(file, 8) == Words{0x08030082, 0, 8, 0x8A, buffer});
+    const LogCapture log;
+    CHECK(write(file, 0x10000001) == Words{0x08030082, 0xD960442C, 0, 0x1A, buffer});
+    CHECK(to_file(file, {0x08050080, 0, 0x80000000})[1] == 0xD960442C);
+    CHECK(*base::size_of_file(in_user_dir("sdmc/file")) == 8);
+
+    // A full disk takes the bytes into the library's buffer, and only says so when that is emptied.
+    system.fs.files[file].source = file_source::HostFile{base::on_windows ? path : "/dev/full"};
+    CHECK(write(file, 8) == Words{0x08030082, 0xD960442C, 0, 0x8A, buffer});
+    CHECK(log.count("fs: writing ") == 2);
+}
+
+TEST_CASE_FIXTURE(Files, "a directory hands out its entries in the order of their bytes") {
+    put_file(in_user_dir("sdmc/readme.first.text"), "12345");
+    put_file(in_user_dir("sdmc/Save.bak/inside"), "");
+    create_on_card(u"\U0001F3AE");
+    open_archive(sd_card);
+    const u32 directory = file_from(user({0x080B0102, 1, 0, 1, 0, 0, 0}));
+    system.fs.directories.at(directory).entries.push_back({std::string(300, 'x')});
+    const auto list = [&](u32 count) {
+        return request(IpcTarget{"FSDirectory", directory}, {0x08010042, count, 0xC, buffer});
+    };
+    const auto text_at = [&](u32 offset, u32 size) {
+        return std::string(base::text_of(read_bytes(buffer + offset, size)));
+    };
+
+    using namespace std::string_literals;
+    CHECK(list(2) == Words{0x08010082, 0, 2, 0xC, buffer});
+    CHECK(text_at(0x20C, 0x1C) == "SAVE.BAK\0\0\0\0\0\0\1\0\1\0\0\0\0\0\0\0\0\0\0\0"s);
+    CHECK(text_at(0x228 + 0x20C, 0x1C) == "README.F\0\0TEX\0\1\0\0\0\1\0\5\0\0\0\0\0\0\0"s);
+    CHECK(list(0xFFFFFFFF)[2] == 2);
+    CHECK(read_words(buffer, 2) == Words{0xDFAED83C, 0});
+    CHECK(text_at(0x228 + 0x208, 4) == "x\0\0\0"s);
+    CHECK(list(1)[2] == 0);
+}
+
+TEST_CASE_FIXTURE(Files, "a hostile state reaches nothing outside the user folder") {
+    const auto victim = *this / "victim";
+    put_file(victim / "file", "mine");
+    const std::filesystem::path roots[] = {victim, in_user_dir("../victim"), in_user_dir("sdmc/../../victim"),
+                                           *this / "user", in_user_dir("..")};
+    u32 key = 0;
+    for (const auto& root : roots) {
+        system.fs.archives[++key] = {.id = ArchiveId::extra_data, .root = root};
+        system.fs.files[key] = {"", file_source::HostFile{root / "file"}};
+    }
+    system.fs.archives[10] = {.id = ArchiveId::save_data, .root = victim};
+    system.fs.archives[11] = {.id = ArchiveId::sd_card, .root = victim};
+    system.fs.rebind_user_dir(0xCD);
+    CHECK(system.fs.archives[10].root.value() == in_user_dir("savedata/00000000000000CD"));
+    CHECK(system.fs.archives[11].root.value() == in_user_dir("sdmc"));
+
+    write_bytes(file_path, {'f', 'i', 'l', 'e'});
+    for (; key > 0; --key) {
+        user({0x08090182, 0, key, 0, 1, 0});
+        user({0x08040142, 0, key, 0, 3, 4, 0, file_path});
+        CHECK(read(key, 0, 4)[2] == 0);
+    }
+    for (const auto& [id, file] : system.fs.files) write(id, 2);
+    CHECK(write(1, 2)[1] == 0xD960442C);
+    CHECK(*base::read_text_file(victim / "file") == "mine");
+    CHECK(*base::list_folder(path) == std::vector{*this / "user", victim});
+}

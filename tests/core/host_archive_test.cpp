@@ -1,0 +1,123 @@
+// Archives as folders of the host: which paths they take, and which result each refusal has.
+#include <doctest/doctest.h>
+
+#include "base/files.h"
+#include "core/services/fs/host_archive.h"
+#include "core/services/fs/host_paths.h"
+#include "support/packaged.h"
+#include "support/sandbox.h"
+
+namespace {
+
+using namespace fs_result;
+using namespace std::string_view_literals;
+
+struct HostArchive : TempFolder {
+    const std::filesystem::path folder = path / "savedata" / "000400000077a100";
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(HostArchive, "a title's path stays in its archive") {
+    CHECK(*host_archive_resolve(folder, "/a//b\\./c") == folder / "a" / "b" / "c");
+    CHECK(*host_archive_resolve(folder, "") == folder);
+    for (const auto name : {"a/../b"sv, "..\\x"sv, "..\0"sv})
+        CHECK(code_of(host_archive_resolve(folder, name)) == invalid_path);
+
+    for (const char* name : {"c:", "a:stream", "CON", "nul.txt", "Aux .x", "com1", "LPT³.a", "conout$", "x.",
+                             "x ", ".. ", "...", "a*", "a?", "\"", "<invalid>", "a|b", "a\tb"}) {
+        CAPTURE(name);
+        CHECK_FALSE(is_plain_host_name(name, true));
+        CHECK(code_of(host_archive_create_file(folder, name, 1)) ==
+              (base::on_windows ? invalid_path : success));
+    }
+    CHECK(base::path_exists(folder) != base::on_windows);
+    for (const char* name : {"console", "com10", "com", ".hidden", " x", "a.con", "セーブ"}) {
+        CHECK(is_plain_host_name(name, true));
+        CHECK(host_archive_create_file(folder, name, 1));
+        CHECK(std::ranges::count(*host_archive_open_dir(folder, ""), name, &DirectoryEntry::name) == 1);
+    }
+}
+
+TEST_CASE_FIXTURE(HostArchive, "an archive's folder comes into being with the first thing made in it") {
+    CHECK(host_archive_open_dir(folder, "")->empty());
+    CHECK(code_of(host_archive_open_dir(folder, "sub")) == no_such_directory);
+    CHECK(code_of(host_archive_open_file(folder, "x", false)) == no_such_file);
+    CHECK(code_of(host_archive_open_file(folder, "a/x", false)) == no_such_directory);
+    CHECK(base::list_folder(path)->empty());
+
+    SUBCASE("a file") {
+        CHECK(*base::size_of_file(*host_archive_open_file(folder, "x", true)) == 0);
+    }
+    SUBCASE("the root") {
+        CHECK(code_of(host_archive_create_dir(folder, "/")) == directory_exists);
+    }
+    CHECK(read_format_info(folder) == FormatInfo{0x40000, 4, 8, true});
+
+    put_file(format_file_path(folder), "\1\0\0\0\2\0\0\0\3\0\0\0\7"sv);
+    CHECK(read_format_info(folder) == FormatInfo{1, 2, 3, true});
+    put_file(format_file_path(folder), "twelve bytes");
+    CHECK_FALSE(read_format_info(folder));
+}
+
+TEST_CASE_FIXTURE(HostArchive, "each refusal has its own result, and changes nothing") {
+    REQUIRE(host_archive_create_dir(folder, "d"));
+    REQUIRE(host_archive_create_file(folder, "d/f", 0x10000));
+    REQUIRE(host_archive_create_file(folder, "g", 0));
+    const std::pair<ResultCode, ResultCode> cases[] = {
+        {code_of(host_archive_create_file(folder, "d", 1)), file_exists},
+        {code_of(host_archive_create_file(folder, "g/x", 1)), no_such_directory},
+        {code_of(host_archive_open_file(folder, "d", true)), unsupported},
+        {code_of(host_archive_open_file(folder, "e/x", true)), no_such_directory},
+        {code_of(host_archive_open_file(folder, "", true)), host_failure},
+        {code_of(host_archive_delete_file(folder, "d")), no_such_file},
+        {code_of(host_archive_rename_file(folder, "d", "e")), no_such_file},
+        {code_of(host_archive_rename_file(folder, "g", "d/f")), file_exists},
+        {code_of(host_archive_rename_file(folder, "g", "e/g")), no_such_directory},
+        {code_of(host_archive_create_dir(folder, "g")), directory_exists},
+        {code_of(host_archive_create_dir(folder, "e/e")), no_such_directory},
+        {code_of(host_archive_delete_dir(folder, "", true)), no_such_directory},
+        {code_of(host_archive_delete_dir(folder, "g", true)), no_such_directory},
+        {code_of(host_archive_delete_dir(folder, "d", false)), directory_not_empty},
+        {code_of(host_archive_rename_dir(folder, "g", "e")), no_such_directory},
+        {code_of(host_archive_rename_dir(folder, "d", "g")), directory_exists},
+        {code_of(host_archive_rename_dir(folder, "d", "e/d")), host_failure},
+        {code_of(host_archive_rename_dir(folder, "d", "../d")), invalid_path},
+    };
+    for (const auto& each : cases) {
+        CAPTURE(&each - cases);
+        CHECK(each.first == each.second);
+    }
+
+    REQUIRE(host_archive_rename_dir(folder, "d", "e"));
+    CHECK(*base::read_file(*host_archive_open_file(folder, "e/f", true)) == std::vector<u8>(0x10000));
+    REQUIRE(host_archive_delete_dir(folder, "e", true));
+    CHECK(*base::list_folder(folder) == std::vector{folder / "g"});
+}
+
+TEST_CASE_FIXTURE(HostArchive, "deleting does not follow a link out of the archive") {
+    if (base::on_windows) return;
+    put_file(*this / "outside/file", "kept");
+    REQUIRE(host_archive_create_dir(folder, "d"));
+    std::filesystem::create_directory_symlink(*this / "outside", folder / "d" / "link");
+    CHECK_FALSE(host_archive_open_dir(folder, "d")->at(0).is_directory);
+    CHECK(host_archive_format(folder, {}));
+    CHECK(base::is_file(*this / "outside/file"));
+}
+
+TEST_CASE("a saved path finds its place in this computer's user folder") {
+    const std::filesystem::path user = "/new/user";
+    const std::pair<const char*, const char*> cases[] = {
+        {"/new/user/anything/x", "anything/x"},
+        {"/old/data/user/savedata/000400000077A100", "savedata/000400000077A100"},
+        {"C:\\sdmc\\USER\\nand\\system-save\\X", "nand/system-save/X"},
+        {"/x/user/other/savedata/y", "savedata/y"},
+        {"/old/sdmc/a/../b", "sdmc/a/b"},
+        {"/new/user/../../etc", "etc"},
+        {"/new/user/..", nullptr},
+        {"/old/savedata/..", nullptr},
+        {"/new/username/x", nullptr},
+    };
+    for (const auto& [saved, tail] : cases)
+        CHECK(rebase_host_path(saved, user).value_or("none") == (tail ? user / tail : "none"));
+}

@@ -1,0 +1,31 @@
+// Loads any bytes as the executable's description and as two modules, links them with each other and unloads
+// them: for the fuzzer, and for the tests.
+#pragma once
+
+#include <span>
+
+#include "core/cro/registry.h"
+#include "memory/memory.h"
+
+/// Says whether every module is gone in the end.
+inline bool link_module(std::span<const u8> file) {
+    constexpr u32 room = 0x4000;
+    constexpr u32 bases[] = {0x100000, 0x200000, 0x300000};
+    constexpr CroBuffer variables{0x400000, room};
+    file = file.first(std::min<size_t>(file.size(), room));
+    const auto size = static_cast<u32>(file.size());
+
+    Memory memory;
+    u32 pages = fcram_base;
+    for (const u32 address : {bases[0], bases[1], bases[2], variables.address}) {
+        memory.map_physical(address, pages += room, room, permission::read_write, MemoryState::Code);
+        memory.write_bytes(address, file);
+    }
+
+    CroRegistry registry;
+    (void)register_static_module(registry, memory, bases[0], size);
+    (void)load_cro(registry, memory, {bases[1], size, variables, variables, true, 0});
+    (void)load_cro(registry, memory, {bases[2], size, variables, variables, false, size % 4});
+    for (const u32 base : {bases[2], bases[1], bases[0]}) unload_cro(registry, memory, base);
+    return registry.loaded.empty();
+}
