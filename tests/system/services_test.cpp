@@ -27,7 +27,7 @@ std::vector<PadInput> read_pad_file(std::string_view name) {
 } // namespace
 
 TEST_CASE("a title greets the applets, reads its input and asks for a name") {
-    const auto system = boot_title("services", {.region = ConsoleRegion::europe, .nickname = "Zoë"});
+    const auto system = boot_title("services", {.nickname = "Zoë"});
     for (const PadInput& input : read_pad_file("titles/services/pad.txt")) {
         system->hid.input = input;
         REQUIRE(run_frame(*system) == StepOutcome::running);
