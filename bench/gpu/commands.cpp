@@ -4,7 +4,7 @@
 
 #include "gpu/command/command_list.h"
 #include "gpu/command/register_writes.h"
-#include "gpu/tiling.h"
+#include "gpu/formats/tiling.h"
 #include "gpu/transfer/display_transfer.h"
 #include "support/bare_gpu.h"
 #include "timing.h"

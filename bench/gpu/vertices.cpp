@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/work_pool.h"
-#include "gpu/raster/shade_draw.h"
 #include "gpu/shader/batch.h"
 #include "gpu/shader/interpreter.h"
+#include "gpu/vertex/shade_draw.h"
 #include "support/raster_scene.h"
 #include "support/shader_assembler.h"
 #include "timing.h"

@@ -1,11 +1,17 @@
 // The whole state of the console's GPU. The `System` holds one; everything here is touched on the emulation
 // thread only, and workers see it only while that thread waits for them.
 //
-//   command/   runs command lists: register writes, uploads, jumps
-//   vertex/    turns a draw kick into the vertices of `draw_primitives` (draw.h)
-//   shader/    runs vertex and geometry programs
-//   raster/    turns triangles into pixels
-//   transfer/  fills and copies guest memory
+// Each folder uses only those after it, and only the first three know this record:
+//
+//   command/    runs command lists: register writes, uploads, jumps
+//   transfer/   fills and copies guest memory
+//   draw/       takes one draw from its kick to a hardware renderer, or through the folders below
+//   raster/     turns triangles into pixels
+//   fragment/   what the registers say becomes of a fragment: textures, lights, combiners, tests, blending
+//   triangles/  groups shaded vertices, clips and culls them, and maps them to the window
+//   vertex/     fetches vertices and has them shaded
+//   shader/     runs vertex and geometry programs
+//   formats/    how pixels, texels and floats are stored
 #pragma once
 
 #include <chrono>
@@ -13,14 +19,17 @@
 #include <optional>
 #include <vector>
 
-#include "gpu/lookup_tables.h"
+#include "gpu/fragment/combiners.h"
+#include "gpu/fragment/lighting_config.h"
+#include "gpu/fragment/lookup_tables.h"
+#include "gpu/fragment/texture_cache.h"
 #include "gpu/memory_view.h"
 #include "gpu/observer.h"
-#include "gpu/raster/state.h"
 #include "gpu/registers.h"
 #include "gpu/renderer.h"
 #include "gpu/screens.h"
 #include "gpu/shader/unit.h"
+#include "gpu/vertex/output_map.h"
 
 struct VertexWorkspace;
 
@@ -37,6 +46,16 @@ struct GpuCounters {
     u64 fills = 0;
     u64 transfers = 0; ///< texture copies and display transfers
     u64 vertices = 0;
+};
+
+/// What drawing keeps from one draw to the next. All of it can be made again from registers and guest memory,
+/// so none of it is saved.
+struct RasterState {
+    CombinerCache combiner_cache;
+    LightingCache lighting_cache;
+    OutputMapCache output_map_cache;
+    TextureCache texture_cache;
+    std::vector<u32> index_scratch;
 };
 
 struct Gpu {

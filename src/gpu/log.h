@@ -4,6 +4,7 @@
 #include "base/log/log.h"
 
 inline constexpr base::Log gpu_log{"morvek_gpu"};
+inline constexpr base::Log raster_log{"morvek_gpu::raster"};
 inline constexpr base::Log shader_log{"morvek_gpu::shader"};
 
 /// At trace level, shaders run one at a time and report the first NaN that each makes.

@@ -7,7 +7,7 @@
 #include <variant>
 #include <vector>
 
-#include "gpu/color_format.h"
+#include "gpu/formats/color_format.h"
 
 inline constexpr u32 top_screen_width = 400;
 inline constexpr u32 bottom_screen_width = 320;

@@ -1,7 +1,7 @@
 #include <doctest/doctest.h>
 
-#include "gpu/raster/assemble.h"
-#include "gpu/raster/primitives.h"
+#include "gpu/triangles/assemble.h"
+#include "gpu/triangles/primitives.h"
 #include "support/raster_scene.h"
 
 namespace {

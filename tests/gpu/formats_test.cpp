@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "gpu/address.h"
-#include "gpu/color_format.h"
-#include "gpu/float_formats.h"
+#include "gpu/formats/color_format.h"
+#include "gpu/formats/float_formats.h"
 #include "gpu/renderer_kind.h"
 
 using enum ColorFormat;

@@ -1,7 +1,7 @@
 // Values worked out by hand, for what the plain rasterizer and the real one could get wrong together.
 #include <doctest/doctest.h>
 
-#include "gpu/float_formats.h"
+#include "gpu/formats/float_formats.h"
 #include "support/raster_scene.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include <numeric>
 
-#include "gpu/raster/shade_draw.h"
-#include "gpu/raster/uniform_use.h"
+#include "gpu/shader/uniform_use.h"
+#include "gpu/vertex/shade_draw.h"
 #include "support/log_capture.h"
 #include "support/raster_scene.h"
 

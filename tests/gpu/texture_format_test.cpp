@@ -1,6 +1,6 @@
 #include <doctest/doctest.h>
 
-#include "gpu/texture_format.h"
+#include "gpu/formats/texture_format.h"
 #include "support/raster_scene.h"
 
 using enum TextureFormat;

@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "gpu/raster/registers.h"
+#include "gpu/registers.h"
 #include "gpu/vertex/workspace.h"
 #include "support/bare_gpu.h"
 #include "support/fake_renderer.h"

@@ -5,7 +5,7 @@
 #include <doctest/doctest.h>
 
 #include "base/environment.h"
-#include "gpu/tiling.h"
+#include "gpu/formats/tiling.h"
 #include "support/pictures.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <functional>
 #include <string>
 
+#include "gpu/draw/hardware_draw_input.h"
 #include "gpu/gpu.h"
-#include "gpu/hardware_draw_input.h"
 
 struct FakeRenderer : Renderer {
     /// Makes one the `Gpu`'s renderer.

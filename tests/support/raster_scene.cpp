@@ -3,9 +3,10 @@
 #include <cmath>
 #include <utility>
 
-#include "gpu/draw_software.h"
-#include "gpu/raster/assemble.h"
-#include "gpu/tiling.h"
+#include "gpu/draw/draw_software.h"
+#include "gpu/draw/fragment_setup.h"
+#include "gpu/formats/tiling.h"
+#include "gpu/triangles/assemble.h"
 #include "support/pictures.h"
 
 std::vector<u32> SceneRandom::words(size_t count) {

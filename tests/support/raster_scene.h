@@ -10,7 +10,7 @@
 
 #include "gpu/gpu.h"
 #include "gpu/raster/rasterizer.h"
-#include "gpu/raster/registers.h"
+#include "gpu/registers.h"
 #include "memory/memory.h"
 #include "support/command_list_builder.h"
 

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "gpu/command/register_writes.h"
+#include "gpu/draw/draw_kick.h"
 #include "gpu/log.h"
-#include "gpu/vertex/draw_kick.h"
 
 namespace {
 

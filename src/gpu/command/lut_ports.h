@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "gpu/lookup_tables.h"
+#include "gpu/fragment/lookup_tables.h"
 #include "gpu/registers.h"
 
 void write_lighting_lut_data(LightingLuts&, Registers&, std::span<const u32> words);

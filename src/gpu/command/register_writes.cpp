@@ -4,9 +4,9 @@
 
 #include "gpu/command/lut_ports.h"
 #include "gpu/command/shader_upload.h"
-#include "gpu/float_formats.h"
+#include "gpu/draw/draw_kick.h"
+#include "gpu/formats/float_formats.h"
 #include "gpu/log.h"
-#include "gpu/vertex/draw_kick.h"
 
 namespace {
 

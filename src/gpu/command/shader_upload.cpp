@@ -5,7 +5,7 @@
 
 #include <fmt/ranges.h>
 
-#include "gpu/float_formats.h"
+#include "gpu/formats/float_formats.h"
 #include "gpu/log.h"
 #include "gpu/registers.h"
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "gpu/formats/tiling.h"
 #include "gpu/memory_view.h"
-#include "gpu/tiling.h"
 #include "memory/memory.h"
 
 StripRange strips_of_rows(const TiledBuffer& buffer, RowRange rows) {

@@ -5,7 +5,7 @@
 
 #include <array>
 
-#include "gpu/raster/fragment_state.h"
+#include "gpu/fragment/fragment_state.h"
 
 /// A plane is one channel of many fragments. Each source up to the procedural texture has four, then follows
 /// one that holds zeros, then one for the result of each step.

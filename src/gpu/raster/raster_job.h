@@ -6,7 +6,7 @@
 
 #include "gpu/raster/combiner_program.h"
 #include "gpu/raster/raster_stats.h"
-#include "gpu/raster/vertex.h"
+#include "gpu/vertex/vertex.h"
 
 /// The bytes of a buffer's pixels from `RasterJob::first_pixel` on; null without that buffer.
 struct PixelStore {

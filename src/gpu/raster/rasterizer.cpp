@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "base/work_pool.h"
+#include "gpu/formats/tiling.h"
 #include "gpu/raster/raster_job.h"
 #include "gpu/raster/triangle_setup.h"
-#include "gpu/tiling.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 // pool draws side by side; the bytes are the same on any number of cores and with any width of vectors.
 #pragma once
 
+#include "gpu/fragment/fragment_state.h"
 #include "gpu/raster/buffer_rows.h"
-#include "gpu/raster/fragment_state.h"
 #include "gpu/raster/raster_stats.h"
-#include "gpu/raster/vertex.h"
+#include "gpu/vertex/vertex.h"
 
 /// How many fragments are worked on at a time.
 enum class RasterLanes : u8 { four = 4, eight = 8, sixteen = 16 };

@@ -4,11 +4,8 @@
 
 #include <array>
 
-#include "gpu/raster/vertex.h"
-#include "gpu/raster/viewport.h"
-
-/// Window positions are whole numbers of these.
-inline constexpr i64 subpixels = 16;
+#include "gpu/triangles/viewport.h"
+#include "gpu/vertex/vertex.h"
 
 using TriangleVertices = std::array<const WindowVertex*, 3>;
 

@@ -3,8 +3,8 @@
 
 #include <vector>
 
+#include "gpu/formats/vectors.h"
 #include "gpu/shader/program.h"
-#include "gpu/vectors.h"
 
 using EmittedTriangle = std::array<OutputRecord, 3>;
 using EmittedTriangles = std::vector<EmittedTriangle>;

@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "gpu/formats/vectors.h"
 #include "gpu/shader/program.h"
-#include "gpu/vectors.h"
 
 inline constexpr u32 float_uniform_count = 96;
 

@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "gpu/tiling.h"
+#include "gpu/formats/tiling.h"
 #include "gpu/transfer/display_transfer.h"
 
 inline u64 pixel_index(const TransferBuffer& buffer, u32 x, u32 y) {

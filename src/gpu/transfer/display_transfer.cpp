@@ -5,8 +5,8 @@
 #include <fmt/ranges.h>
 
 #include "base/environment.h"
+#include "gpu/formats/tiling.h"
 #include "gpu/log.h"
-#include "gpu/tiling.h"
 #include "gpu/transfer/convert_pixels.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
+#include "gpu/formats/vectors.h"
 #include "gpu/registers.h"
-#include "gpu/vectors.h"
 
 enum class AttributeType : u8 { signed_byte, unsigned_byte, signed_short, single };
 

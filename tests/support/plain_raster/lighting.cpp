@@ -1,4 +1,4 @@
-#include "gpu/float_formats.h"
+#include "gpu/formats/float_formats.h"
 #include "support/plain_raster/stages.h"
 
 namespace plain {

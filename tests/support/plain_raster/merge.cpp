@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "gpu/color_format.h"
+#include "gpu/formats/color_format.h"
 #include "support/plain_raster/stages.h"
 
 namespace plain {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "base/sat.h"
-#include "gpu/tiling.h"
+#include "gpu/formats/tiling.h"
 #include "support/plain_raster/stages.h"
 
 namespace plain {

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "gpu/formats/tiling.h"
 #include "gpu/raster/lanes/fragment_queue.h"
-#include "gpu/tiling.h"
 
 namespace {
 

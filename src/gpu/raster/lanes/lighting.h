@@ -2,8 +2,8 @@
 // diffuse and a specular colour, shaped by lookup tables that are indexed with angles between the vectors.
 #pragma once
 
+#include "gpu/fragment/lighting_config.h"
 #include "gpu/raster/lanes/batch.h"
-#include "gpu/raster/lighting_config.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Reads and writes a group: the `lane_count` pixels that follow each other in a buffer's bytes.
 #pragma once
 
-#include "gpu/color_format.h"
+#include "gpu/formats/color_format.h"
 #include "gpu/raster/lanes/vectors.h"
 #include "gpu/raster/raster_job.h"
 

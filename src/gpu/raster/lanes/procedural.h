@@ -2,8 +2,8 @@
 // value of the two, and lookup tables make a colour of that.
 #pragma once
 
+#include "gpu/fragment/procedural_config.h"
 #include "gpu/raster/lanes/batch.h"
-#include "gpu/raster/procedural_config.h"
 
 namespace {
 

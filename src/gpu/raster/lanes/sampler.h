@@ -1,8 +1,8 @@
 // Samples a texture unit: the choice of mip levels, wrapping, the border, and filtering.
 #pragma once
 
+#include "gpu/fragment/texture_unit.h"
 #include "gpu/raster/lanes/batch.h"
-#include "gpu/raster/texture_unit.h"
 
 namespace {
 

@@ -1,0 +1,33 @@
+// Carries out one draw: on the hardware renderer when there is one and it accepts, else in software, after
+// which guest memory holds the result. Called by the draw kick on the emulation thread.
+#pragma once
+
+#include <variant>
+#include <vector>
+
+#include "gpu/triangles/primitives.h"
+#include "gpu/vertex/shade_draw.h"
+
+struct Gpu;
+struct GpuMemoryView;
+struct VertexWorkspace;
+
+/// The title's attribute buffers as they lie in guest memory, for a renderer that shades on the host's GPU.
+struct GpuInputs {
+    const ShaderUnit& vertex_unit;
+    const VertexWorkspace& workspace;
+    IndexSource source; ///< sequential or a buffer
+};
+
+/// Shaded and assembled already.
+struct PreparedDrawResult {
+    std::vector<ShadedVertex> vertices;
+    AssembledTriangles triangles;
+    u64 elements = 0;
+};
+
+using DrawInput = std::variant<CpuInputs, GpuInputs, PreparedDrawResult>;
+
+/// False only when the renderer refused `GpuInputs`: nothing is drawn, and the caller tries again with
+/// `CpuInputs`.
+bool draw_primitives(const Registers& registers, GpuMemoryView& view, Gpu& gpu, DrawInput input);

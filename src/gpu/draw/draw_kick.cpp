@@ -1,0 +1,94 @@
+#include "gpu/draw/draw_kick.h"
+
+#include <fmt/ranges.h>
+
+#include "gpu/draw/draw.h"
+#include "gpu/log.h"
+#include "gpu/vertex/input.h"
+
+namespace {
+
+void prepare_units(Gpu& gpu) {
+    prepare_shader_unit(gpu.vertex_unit);
+    if (geometry_stage_on(gpu.registers)) prepare_shader_unit(gpu.geometry_unit);
+}
+
+void trace_array_draw(const Registers& registers, const VertexLayout& layout, bool indexed) {
+    std::vector<std::tuple<u32, u32, u32>> arrays;
+    for (const BufferLayout& buffer : layout.buffers)
+        arrays.emplace_back(buffer.offset, buffer.stride, buffer.size);
+    raster_log.trace("array draw: {} vertices from 0x{:08x}, indexed {}, formats 0x{:08x}{:08x}, arrays {}",
+                     registers[reg::vertex_count], attribute_base_address(registers), indexed,
+                     registers[reg::attribute_formats_high], registers[reg::attribute_formats_low], arrays);
+}
+
+/// Offers the guest's buffers as they are to a renderer that shades by itself, and says whether it drew.
+bool draw_raw_buffers(Gpu& gpu, GpuMemoryView& view, const VertexLayout& layout, bool indexed) {
+    const Registers& registers = gpu.registers;
+    if (!gpu.renderer || !gpu.renderer->shades_on_gpu() || geometry_stage_on(registers)) return false;
+
+    VertexWorkspace& workspace = *gpu.vertex_workspace;
+    const auto first = locate_raw_buffers(registers, view, layout, workspace, indexed);
+    if (!first) return false;
+
+    IndexSource source = SequentialIndices{*first, registers[reg::vertex_count]};
+    if (indexed) source = BufferIndices{has_wide_indices(registers), *first, workspace.index_bytes};
+    return draw_primitives(registers, view, gpu, GpuInputs{gpu.vertex_unit, workspace, source});
+}
+
+void draw_records(Gpu& gpu, GpuMemoryView& view, std::span<const InputRecord> records,
+                  std::optional<std::span<const u32>> positions = std::nullopt) {
+    draw_primitives(gpu.registers, view, gpu,
+                    CpuInputs{gpu.vertex_unit, gpu.geometry_unit, records, positions});
+}
+
+/// Gives the number of vertices drawn.
+u32 draw_vertices(Gpu& gpu, GpuMemoryView& view, bool indexed) {
+    const Registers& registers = gpu.registers;
+    const u32 count = registers[reg::vertex_count];
+    if (count == 0 || count > max_draw_vertices) return 0;
+
+    VertexWorkspace& workspace = *gpu.vertex_workspace;
+    if (indexed) load_index_buffer(registers, view, workspace);
+    const VertexLayout& layout = vertex_layout(workspace.layouts, registers, gpu.default_attributes);
+    if (raster_log.enabled(base::LogLevel::trace)) trace_array_draw(registers, layout, indexed);
+    if (draw_raw_buffers(gpu, view, layout, indexed)) return count;
+
+    load_vertex_attributes(registers, view, layout, workspace, indexed);
+    if (indexed)
+        draw_records(gpu, view, workspace.inputs, workspace.remapped);
+    else
+        draw_records(gpu, view, workspace.inputs);
+    return count;
+}
+
+/// Sends each attribute to its input register.
+InputRecord permuted(const Registers& registers, const InputRecord& vertex, u32 attributes) {
+    InputRecord record{};
+    for (u32 i = 0; i < attributes; ++i)
+        record[register_nibble(registers, reg::vertex_unit + reg::unit::input_permutation, i)] = vertex[i];
+    return record;
+}
+
+} // namespace
+
+void draw(Gpu& gpu, GpuMemoryView& view, bool indexed) {
+    ++gpu.counters.draws;
+    gpu.observer->on_draw(gpu.registers, indexed);
+    prepare_units(gpu);
+    gpu.counters.vertices += draw_vertices(gpu, view, indexed);
+}
+
+void draw_immediate_vertices(Gpu& gpu, GpuMemoryView& view) {
+    std::vector<InputRecord>& vertices = gpu.immediate_vertices;
+    if (vertices.empty()) return;
+    ++gpu.counters.draws;
+    gpu.counters.vertices += vertices.size();
+    prepare_units(gpu);
+
+    const u32 attributes = bits(gpu.registers[reg::immediate_attribute_count], 0, 4) + 1;
+    raster_log.trace("immediate draw: {} vertices of {} attributes", vertices.size(), attributes);
+    for (InputRecord& vertex : vertices) vertex = permuted(gpu.registers, vertex, attributes);
+    draw_records(gpu, view, vertices);
+    vertices.clear();
+}

@@ -1,0 +1,12 @@
+// Gathers a draw's `FragmentState` from the registers, the `Gpu`'s tables and what it has decoded before.
+// Emulation thread.
+#pragma once
+
+#include "gpu/fragment/fragment_state.h"
+
+struct Gpu;
+
+ColourBufferState colour_buffer_state(const Registers& registers, u32 linear_heap_base);
+
+FragmentState fragment_state(const Registers& registers, Gpu& gpu, u32 linear_heap_base, const DrawArea& area,
+                             TextureUnits textures);

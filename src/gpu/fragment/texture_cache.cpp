@@ -1,0 +1,127 @@
+#include "gpu/fragment/texture_cache.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "gpu/formats/tiling.h"
+#include "gpu/memory_view.h"
+#include "memory/memory.h"
+
+namespace {
+
+// Crossing either limit empties the cache. The second is for a title that names ever new tiny textures.
+constexpr u64 max_texels = 0x4000000;
+constexpr size_t max_entries = 0x10000;
+
+Texels confirm(const TextureCache& cache, CachedTexture& entry) {
+    entry.epoch = cache.epoch;
+    entry.sequence = cache.sequence;
+    return entry.texels;
+}
+
+bool is_trusted(const TextureCache& cache, const CachedTexture& entry, u32 address) {
+    const auto overwrites = [&](const RenderWrite& write) {
+        return write.sequence > entry.sequence && write.address < address + entry.bytes.size() &&
+               address < u64{write.address} + write.length;
+    };
+    return entry.epoch == cache.epoch &&
+           std::none_of(cache.render_writes.begin(), cache.render_writes.end(), overwrites);
+}
+
+bool pages_are_unchanged(const GpuMemoryView& view, const CachedTexture& entry, u32 address) {
+    const auto physical = backing_address(view, address);
+    return entry.watch_generation && physical &&
+           view.memory.pages_unchanged_since(*physical, static_cast<u32>(entry.bytes.size()),
+                                             *entry.watch_generation);
+}
+
+/// Into a new array: whoever still holds the old one keeps what it had.
+void patch(CachedTexture& entry, const TextureKey& key, std::span<const u8> bytes) {
+    auto texels = std::make_shared<std::vector<u32>>(*entry.texels);
+    patch_texture(*texels, entry.bytes, bytes, key.format, key.width, key.height, key.levels);
+    entry.texels = std::move(texels);
+    entry.bytes.assign(bytes.begin(), bytes.end());
+}
+
+CachedTexture& decode_anew(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes) {
+    auto texels = std::make_shared<const std::vector<u32>>(
+        decode_texture(bytes, key.format, key.width, key.height, key.levels));
+    if (cache.total_texels + texels->size() > max_texels || cache.entries.size() >= max_entries) {
+        cache.entries.clear();
+        cache.total_texels = 0;
+    }
+    CachedTexture& entry = cache.entries[key];
+    cache.total_texels += texels->size() - (entry.texels ? entry.texels->size() : 0);
+    entry = {.bytes = {bytes.begin(), bytes.end()}, .texels = std::move(texels)};
+    return entry;
+}
+
+Texels read_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
+    const u64 length = texture_byte_length(key.format, key.width, key.height, key.levels);
+    if (const auto bytes = direct_view(view, {key.address, length})) {
+        Texels texels = texture_for_unit(cache, key, *bytes);
+        cache.entries[key].watch_generation =
+            view.memory.watch_pages(*backing_address(view, key.address), static_cast<u32>(length));
+        return texels;
+    }
+    std::vector<u8> bytes(length);
+    read_guest_bytes(view, key.address, bytes);
+    return texture_for_unit(cache, key, bytes);
+}
+
+} // namespace
+
+size_t TextureKeyHash::operator()(const TextureKey& key) const {
+    const u64 shape = key.width | key.height << 11 | key.levels << 22 | static_cast<u32>(key.format) << 26;
+    return std::hash<u64>{}(shape << 32 | key.address);
+}
+
+void advance_texture_epoch(TextureCache& cache) {
+    cache.epoch = cache.epoch == std::numeric_limits<u64>::max() ? 1 : cache.epoch + 1;
+    cache.render_writes.clear();
+    cache.sequence = 0;
+}
+
+void record_render_write(TextureCache& cache, u32 address, u32 length) {
+    // Every look-up walks the records. A list that names this many buffers gets a new epoch instead, which
+    // distrusts every entry once.
+    constexpr size_t max_render_writes = 256;
+    if (cache.render_writes.size() >= max_render_writes) advance_texture_epoch(cache);
+
+    ++cache.sequence;
+    for (RenderWrite& write : cache.render_writes) {
+        if (write.address == address && write.length == length) {
+            write.sequence = cache.sequence;
+            return;
+        }
+    }
+    cache.render_writes.push_back({address, length, cache.sequence});
+}
+
+Texels find_cached_texture(const TextureCache& cache, const TextureKey& key) {
+    const auto found = cache.entries.find(key);
+    return found != cache.entries.end() && is_trusted(cache, found->second, key.address)
+               ? found->second.texels
+               : nullptr;
+}
+
+Texels texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes) {
+    if (const auto found = cache.entries.find(key); found != cache.entries.end()) {
+        CachedTexture& entry = found->second;
+        if (std::equal(bytes.begin(), bytes.end(), entry.bytes.begin(), entry.bytes.end()))
+            return confirm(cache, entry);
+        if ((key.width | key.height) % tile_size == 0 && bytes.size() == entry.bytes.size()) {
+            patch(entry, key, bytes);
+            return confirm(cache, entry);
+        }
+    }
+    return confirm(cache, decode_anew(cache, key, bytes));
+}
+
+Texels acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
+    if (Texels texels = find_cached_texture(cache, key)) return texels;
+    const auto found = cache.entries.find(key);
+    if (found != cache.entries.end() && pages_are_unchanged(view, found->second, key.address))
+        return confirm(cache, found->second);
+    return read_texture(cache, view, key);
+}

@@ -1,0 +1,63 @@
+// Decoded textures, kept from draw to draw. An entry is trusted without a look at guest memory until a draw
+// writes over its bytes or the next command list starts; then a page watch, and failing that a comparison,
+// confirms it. Emulation thread only; the texels themselves never change and may be read anywhere.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "gpu/formats/texture_format.h"
+
+struct GpuMemoryView;
+
+/// All levels of a texture, in the order of `decode_texture`.
+using Texels = std::shared_ptr<const std::vector<u32>>;
+
+struct TextureKey {
+    TextureFormat format{};
+    u32 address = 0; ///< virtual
+    u32 width = 0, height = 0, levels = 0;
+
+    bool operator==(const TextureKey&) const = default;
+};
+
+struct TextureKeyHash {
+    size_t operator()(const TextureKey& key) const;
+};
+
+struct CachedTexture {
+    std::optional<u64> watch_generation;
+    std::vector<u8> bytes; ///< what `texels` was decoded from
+    Texels texels;
+    u64 epoch = 0, sequence = 0; ///< the cache's, when the entry was last known to be current
+};
+
+/// A colour or depth buffer that the running command list has drawn into, last at `sequence`.
+struct RenderWrite {
+    u32 address = 0, length = 0;
+    u64 sequence = 0;
+};
+
+struct TextureCache {
+    std::vector<RenderWrite> render_writes;
+    std::unordered_map<TextureKey, CachedTexture, TextureKeyHash> entries;
+    u64 total_texels = 0;
+    u64 epoch = 0, sequence = 0;
+};
+
+/// Called at the start of every command list of the live `Gpu`.
+void advance_texture_epoch(TextureCache& cache);
+
+void record_render_write(TextureCache& cache, u32 address, u32 length);
+
+/// Null unless the entry can be trusted as it is.
+Texels find_cached_texture(const TextureCache& cache, const TextureKey& key);
+
+/// The texels of `bytes`: the entry's own, a patched copy of them, or newly decoded ones.
+Texels texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes);
+
+/// The texels of what guest memory holds, by the cheapest way that is sure.
+Texels acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key);

@@ -1,0 +1,99 @@
+#include "gpu/fragment/texture_unit.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "gpu/formats/tiling.h"
+#include "gpu/fragment/output_merger.h"
+#include "gpu/log.h"
+#include "gpu/memory_view.h"
+#include "gpu/registers.h"
+
+namespace {
+
+/// A unit's registers, from its first. The format's lies apart.
+enum UnitRegister : u32 { border, size, parameters, detail, address };
+
+const u32* unit_registers(const Registers& registers, size_t unit) {
+    return &registers[reg::texture_unit[unit]];
+}
+
+bool is_enabled(const Registers& registers, size_t unit) {
+    return bit(registers[reg::texture_config], static_cast<unsigned>(unit));
+}
+
+/// The chain ends before a level would no longer be whole tiles.
+u32 level_count(u32 width, u32 height, u32 largest_level) {
+    const int halvings = std::countr_zero(width | height) - std::countr_zero(tile_size);
+    return std::min(largest_level, static_cast<u32>(std::max(halvings, 0))) + 1;
+}
+
+WrapMode wrap_mode(u32 code) {
+    return code == 7 ? WrapMode::repeat : static_cast<WrapMode>(code % 4);
+}
+
+TextureUnitState blank_unit() {
+    static const Texels transparent_black = std::make_shared<const std::vector<u32>>(1, 0);
+    return {.enabled = true,
+            .texels = transparent_black,
+            .width = 1,
+            .height = 1,
+            .levels = 1,
+            .wrap_s = WrapMode::repeat,
+            .wrap_t = WrapMode::repeat};
+}
+
+TextureUnitState sampled_unit(const u32* words, const TextureKey& key, Texels texels) {
+    const auto filter = [&](u32 index) { return static_cast<TextureFilter>(bit(words[parameters], index)); };
+    const u32 largest_level = key.levels - 1;
+    return {.enabled = true,
+            .border = unpack_colour_register(words[border]),
+            .texels = std::move(texels),
+            .width = key.width,
+            .height = key.height,
+            .levels = key.levels,
+            .bias = static_cast<i16>(sign_extend(words[detail], 13)),
+            .smallest_level = static_cast<u8>(std::min(bits(words[detail], 24, 4), largest_level)),
+            .largest_level = static_cast<u8>(largest_level),
+            .magnification = filter(1),
+            .minification = filter(2),
+            .mip_filter = filter(24),
+            .wrap_s = wrap_mode(bits(words[parameters], 12, 3)),
+            .wrap_t = wrap_mode(bits(words[parameters], 8, 3))};
+}
+
+TextureUnitState unit_state(const Registers& registers, GpuMemoryView& view, TextureCache& cache, size_t unit,
+                            const SurfaceBinding& binding) {
+    static const Texels no_texels = std::make_shared<const std::vector<u32>>();
+    auto key = unit_texture_key(registers, unit, view.linear_heap_base);
+    if (!key) return is_enabled(registers, unit) ? blank_unit() : TextureUnitState{};
+
+    const u32* words = unit_registers(registers, unit);
+    if (raster_log.enabled(base::LogLevel::trace))
+        raster_log.trace("texture unit {}: 0x{:08X} -> 0x{:08X}, {}x{} {}", unit,
+                         buffer_address(words[address]), key->address, key->width, key->height,
+                         texture_format_name(key->format));
+    if (binding.surface) key->levels = 1;
+    const bool surface_holds_it = binding.surface && !binding.partial;
+    return sampled_unit(words, *key, surface_holds_it ? no_texels : acquire_texture(cache, view, *key));
+}
+
+} // namespace
+
+std::optional<TextureKey> unit_texture_key(const Registers& registers, size_t unit, u32 linear_heap_base) {
+    const u32* words = unit_registers(registers, unit);
+    const u32 width = bits(words[size], 16, 11), height = bits(words[size], 0, 11);
+    const u32 physical = buffer_address(words[address]);
+    if (!is_enabled(registers, unit) || width == 0 || height == 0 || physical == 0) return std::nullopt;
+    return TextureKey{.format = static_cast<TextureFormat>(registers[reg::texture_format[unit]]),
+                      .address = to_virtual_address(physical, linear_heap_base),
+                      .width = width,
+                      .height = height,
+                      .levels = level_count(width, height, bits(words[detail], 16, 4))};
+}
+
+TextureUnits texture_unit_states(const Registers& registers, GpuMemoryView& view, TextureCache& cache,
+                                 const SurfaceBindings& surfaces) {
+    const auto state = [&](size_t unit) { return unit_state(registers, view, cache, unit, surfaces[unit]); };
+    return {state(0), state(1), state(2)};
+}

@@ -1,0 +1,49 @@
+// The three texture units of one draw: their texels and how they are sampled. Built on the emulation thread,
+// then only read.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "gpu/formats/color_format.h"
+#include "gpu/fragment/texture_cache.h"
+#include "gpu/registers.h"
+
+inline constexpr size_t texture_unit_count = 3;
+
+enum class TextureFilter : u8 { nearest, linear };
+enum class WrapMode : u8 { clamp_to_edge, clamp_to_border, repeat, mirrored_repeat };
+
+struct TextureUnitState {
+    bool enabled = false;
+    std::array<f32, 4> border{};
+    Texels texels; ///< empty when a renderer's surface holds the whole texture
+    u32 width = 0, height = 0, levels = 0;
+    i16 bias = 0; ///< in 1/256 of a level
+    u8 smallest_level = 0, largest_level = 0;
+    TextureFilter magnification{}, minification{}, mip_filter{};
+    WrapMode wrap_s{}, wrap_t{};
+};
+
+using TextureUnits = std::array<TextureUnitState, texture_unit_count>;
+
+/// A colour buffer that the hardware renderer holds.
+struct SurfaceKey {
+    u32 address = 0; ///< virtual
+    u32 width = 0, height = 0;
+    ColorFormat format{};
+};
+
+/// The surface, if any, that the renderer samples in place of a unit's texture.
+struct SurfaceBinding {
+    std::optional<SurfaceKey> surface;
+    bool partial = false; ///< the surface lacks part of the texture, which is therefore decoded as well
+};
+
+using SurfaceBindings = std::array<SurfaceBinding, texture_unit_count>;
+
+/// Where a unit's texture lies. None when the unit is off, or has no size or no address.
+std::optional<TextureKey> unit_texture_key(const Registers& registers, size_t unit, u32 linear_heap_base);
+
+TextureUnits texture_unit_states(const Registers& registers, GpuMemoryView& view, TextureCache& cache,
+                                 const SurfaceBindings& surfaces);

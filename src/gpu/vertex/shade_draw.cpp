@@ -1,0 +1,172 @@
+#include "gpu/vertex/shade_draw.h"
+
+#include <algorithm>
+
+#include <fmt/ranges.h>
+
+#include "base/work_pool.h"
+#include "gpu/log.h"
+#include "gpu/registers.h"
+#include "gpu/shader/dispatch.h"
+#include "gpu/vertex/output_map.h"
+
+namespace {
+
+constexpr size_t smallest_parallel_vertex_count = 512;
+constexpr size_t smallest_parallel_invocation_count = 128;
+constexpr size_t invocations_per_chunk = 16;
+
+u16 output_mask(const Registers& registers, u32 unit) {
+    return static_cast<u16>(registers[unit + reg::unit::output_mask]);
+}
+
+size_t count_used_uniforms(const ShaderUnit& unit) {
+    return std::count_if(unit.float_uniforms.begin(), unit.float_uniforms.end(),
+                         [](const Vec4& uniform) { return uniform != Vec4{}; });
+}
+
+/// About four chunks a worker, each a whole number of the shader's batches.
+size_t vertices_per_chunk(size_t count) {
+    if (count < smallest_parallel_vertex_count) return smallest_parallel_vertex_count;
+    const size_t workers = std::max(base::WorkPool::shared().workers(), 1u);
+    return std::max<size_t>(align_up(count / (4 * workers), 8), 64);
+}
+
+/// Calls `body(first, chunk)` on the pool for consecutive chunks of the records.
+template <class Body>
+void for_each_chunk(std::span<const InputRecord> records, size_t chunk_size, Body body) {
+    base::WorkPool::shared().parallel_for((records.size() + chunk_size - 1) / chunk_size, [&](size_t chunk) {
+        const size_t first = chunk * chunk_size;
+        body(first, records.subspan(first, std::min(chunk_size, records.size() - first)));
+    });
+}
+
+/// What `convert` makes of the vertex shader's outputs for each record.
+template <class Convert> auto run_vertex_stage(const CpuInputs& inputs, Convert convert) {
+    std::vector<decltype(convert(OutputRecord{}))> results(inputs.records.size());
+    for_each_chunk(inputs.records, vertices_per_chunk(results.size()), [&](size_t first, auto chunk) {
+        const std::vector<OutputRecord> outputs = shade_vertices(inputs.vertex_unit, chunk);
+        std::transform(outputs.begin(), outputs.end(), &results[first], convert);
+    });
+    return results;
+}
+
+/// How shaded vertices are dealt out to the geometry shader's invocations.
+struct GeometryInputLayout {
+    u32 per_vertex, per_invocation; ///< vectors
+
+    explicit GeometryInputLayout(const Registers& registers)
+        : per_vertex(bits(registers[reg::vectors_per_shaded_vertex], 0, 4) + 1),
+          per_invocation(bits(registers[reg::geometry_unit + reg::unit::input_count], 0, 4) + 1) {}
+};
+
+constexpr u32 geometry_permutation = reg::geometry_unit + reg::unit::input_permutation;
+
+std::vector<InputRecord> gather_invocations(const Registers& registers, const CpuInputs& inputs) {
+    const u16 mask = output_mask(registers, reg::vertex_unit);
+    const auto vertices = run_vertex_stage(
+        inputs, [mask](const OutputRecord& outputs) { return compact_outputs(mask, outputs); });
+    const GeometryInputLayout layout(registers);
+
+    std::vector<InputRecord> invocations;
+    InputRecord record{};
+    u32 staged = 0;
+    const size_t elements = inputs.positions ? inputs.positions->size() : vertices.size();
+    for (size_t element = 0; element < elements; ++element) {
+        const OutputRecord& vertex = vertices[inputs.positions ? (*inputs.positions)[element] : element];
+        for (u32 k = 0; k < layout.per_vertex && staged < layout.per_invocation; ++k)
+            record[register_nibble(registers, geometry_permutation, staged++)] = vertex[k];
+        if (staged == layout.per_invocation) {
+            invocations.push_back(record);
+            staged = 0;
+        }
+    }
+    return invocations;
+}
+
+void trace_invocation(const Registers& registers, const ShaderUnit& unit, const InputRecord& record,
+                      const EmittedTriangles& triangles) {
+    const GeometryInputLayout layout(registers);
+    raster_log.trace(
+        "geometry shader: entry {} com mode 0x{:X}, {} per vertex, {} per invocation, input map 0x{:X}, "
+        "output mask 0x{:X}, {} non-zero uniforms, bools 0x{:X}, ints {}, inputs {}, first output {}, "
+        "{} triangles",
+        unit.entry_point, registers[reg::separate_geometry_program], layout.per_vertex, layout.per_invocation,
+        u64{registers[geometry_permutation + 1]} << 32 | registers[geometry_permutation],
+        registers[reg::geometry_unit + reg::unit::output_mask], count_used_uniforms(unit), unit.bool_uniforms,
+        unit.int_uniforms, std::span(record).first(std::min(layout.per_invocation, 4u)),
+        triangles.empty() ? "none" : fmt::format("{}", triangles.front()), triangles.size());
+}
+
+/// Up to the first invocation that emits something. Runs them a second time, to keep the lines in order.
+void trace_geometry_stage(const Registers& registers, const ShaderUnit& unit,
+                          std::span<const InputRecord> records) {
+    for (const InputRecord& record : records) {
+        const EmittedTriangles triangles = run_geometry_shader(unit, {&record, 1}).front();
+        trace_invocation(registers, unit, record, triangles);
+        if (!triangles.empty()) return;
+    }
+}
+
+/// Appends the vertices that the invocations emit, in order.
+void emit_vertices(const ShaderUnit& unit, const GatherTable& table, std::span<const InputRecord> records,
+                   std::vector<ShadedVertex>& vertices) {
+    const size_t chunk_size =
+        records.size() < smallest_parallel_invocation_count ? records.size() : invocations_per_chunk;
+    std::vector<std::vector<ShadedVertex>> chunks((records.size() + chunk_size - 1) / chunk_size);
+    for_each_chunk(records, chunk_size, [&](size_t first, auto chunk) {
+        for (const EmittedTriangles& triangles : run_geometry_shader(unit, chunk)) {
+            for (const EmittedTriangle& triangle : triangles) {
+                for (const OutputRecord& outputs : triangle)
+                    chunks[first / chunk_size].push_back(build_shaded_vertex(table, outputs));
+            }
+        }
+    });
+    for (const auto& chunk : chunks) vertices.insert(vertices.end(), chunk.begin(), chunk.end());
+}
+
+std::vector<ShadedVertex> run_geometry_stage(const Registers& registers, const CpuInputs& inputs,
+                                             const OutputMap& map) {
+    if (const u32 mode = bits(registers[reg::geometry_mode], 0, 8); mode != 0) {
+        raster_log.warn("geometry shader mode {} is not implemented", mode);
+        return {};
+    }
+    const std::vector<InputRecord> invocations = gather_invocations(registers, inputs);
+    if (raster_log.enabled(base::LogLevel::trace))
+        trace_geometry_stage(registers, inputs.geometry_unit, invocations);
+
+    // A round at a time, so that a program which emits without end is stopped before it has filled the
+    // memory.
+    constexpr size_t round_size = 16 * invocations_per_chunk;
+    const GatherTable table = output_gather_table(map, output_mask(registers, reg::geometry_unit));
+    std::vector<ShadedVertex> vertices;
+    for (std::span rest(invocations); !rest.empty();) {
+        const auto round = rest.first(std::min(round_size, rest.size()));
+        rest = rest.subspan(round.size());
+        emit_vertices(inputs.geometry_unit, table, round, vertices);
+        if (vertices.size() > 3 * max_geometry_triangles) {
+            raster_log.warn("a geometry shader emits more than {} triangles in one draw, dropping the rest",
+                            max_geometry_triangles);
+            vertices.resize(3 * max_geometry_triangles);
+            break;
+        }
+    }
+    return vertices;
+}
+
+} // namespace
+
+ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inputs) {
+    if (raster_log.enabled(base::LogLevel::trace) && !inputs.records.empty())
+        raster_log.trace(
+            "vertex shader: entry {}, {} non-zero uniforms, output mask 0x{:X}, first vertex inputs {}",
+            inputs.vertex_unit.entry_point, count_used_uniforms(inputs.vertex_unit),
+            registers[reg::vertex_unit + reg::unit::output_mask], std::span(inputs.records[0]).first(8));
+
+    const OutputMap map = decode_output_map(registers);
+    if (geometry_stage_on(registers)) return {run_geometry_stage(registers, inputs, map), std::nullopt};
+
+    const GatherTable table = output_gather_table(map, output_mask(registers, reg::vertex_unit));
+    const auto build = [&table](const OutputRecord& outputs) { return build_shaded_vertex(table, outputs); };
+    return {run_vertex_stage(inputs, build), inputs.positions};
+}
