@@ -140,3 +140,13 @@ TEST_CASE("the uniforms that feed an output are found through temporaries, branc
     CHECK(position.relative == (decltype(position.relative){7} << 93));
     CHECK(uniforms_feeding_outputs(*unit.program_info, 0, 2) == UniformUse{.direct = 1 << 4});
 }
+
+TEST_CASE("the search for uniforms ends on a program made of calls and jumps") {
+    // Every call opens a range with an end of its own, and in each the jumps lead everywhere.
+    const auto flow = [](PicaOpcode opcode, u32 target) { return u32(opcode) << 26 | target << 10 | 2; };
+    std::vector<u32> words;
+    for (u32 pc = 0; pc < program_word_count; ++pc)
+        words.push_back(pc % 2 == 0 ? flow(PicaOpcode::Call, pc) : flow(PicaOpcode::JmpC, pc / 2));
+    words.back() = u32(PicaOpcode::Mov) << 26 | (first_uniform + 9) << 12;
+    CHECK(uniforms_feeding_outputs(*unit_with_program({.words = words}).program_info, 0, 1).direct == 1 << 9);
+}

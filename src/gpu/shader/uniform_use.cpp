@@ -1,7 +1,7 @@
 #include "gpu/shader/uniform_use.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 #include <utility>
 #include <vector>
 
@@ -10,10 +10,11 @@ namespace {
 using Range = std::pair<u32, u32>;
 using InstructionSet = std::bitset<program_word_count>;
 
-/// Marks the instructions of a range, and adds the ranges that they lead into to `pending`.
+/// Marks the instructions of a range, and adds the ranges that they lead into to `pending`. `reached` is
+/// shared by the ranges with this end: from an instruction that one of them has met, the way is known.
 void walk(const ProgramInfo& program, Range range, InstructionSet& reached, std::vector<Range>& pending) {
     using enum PicaOpcode;
-    for (u32 pc = range.first; pc < std::min(range.second, program_word_count);) {
+    for (u32 pc = range.first; pc < std::min(range.second, program_word_count) && !reached[pc];) {
         reached.set(pc);
         const DecodedInstruction& instruction = program.instructions[pc];
         const u32 target = instruction.target(), target_end = target + instruction.length();
@@ -42,13 +43,14 @@ void walk(const ProgramInfo& program, Range range, InstructionSet& reached, std:
 }
 
 InstructionSet reachable_instructions(const ProgramInfo& program, u32 entry_point) {
-    InstructionSet reached;
-    std::set<Range> walked;
+    std::map<u32, InstructionSet> by_range_end;
     for (std::vector<Range> pending{{entry_point, program_word_count}}; !pending.empty();) {
         const Range range = pending.back();
         pending.pop_back();
-        if (walked.insert(range).second) walk(program, range, reached, pending);
+        walk(program, range, by_range_end[range.second], pending);
     }
+    InstructionSet reached;
+    for (const auto& [end, instructions] : by_range_end) reached |= instructions;
     return reached;
 }
 
