@@ -149,6 +149,18 @@ TEST_CASE_FIXTURE(Gsp, "each kind of work is done and raises its interrupt, aske
     CHECK(take_interrupts().empty());
 }
 
+TEST_CASE_FIXTURE(Gsp, "the log follows registrations, swaps and queued commands") {
+    const LogCapture log(base::LogLevel::trace);
+    register_event(event.handle);
+    ask({0x00050200, 0, 1, vram, 0x14000100, 720, 0x41});
+    enqueue({5, 1, 2, 3, 4, 5, 6, 0xAB});
+    trigger();
+    CHECK(log.has("gsp: registered interrupt relay queue, slot 0"));
+    CHECK(log.has(
+        "gsp: SetBufferSwap screen 0 active 1 left 0x1F000000 right 0x14000100 stride 720 format 0x41"));
+    CHECK(log.has("gx command 0x05: [00000001, 00000002, 00000003, 00000004, 00000005, 00000006, 000000AB]"));
+}
+
 TEST_CASE_FIXTURE(Gsp, "a full interrupt queue loses the next one and says so") {
     bus_write16(memory, page, 51 << 8 | 10);
     signal_gsp_interrupt(system, GspInterrupt::dma);

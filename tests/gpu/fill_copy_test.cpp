@@ -61,7 +61,9 @@ TEST_CASE("the shared pages are not taken for FCRAM, however much of it there is
 TEST_CASE_FIXTURE(BareGpu, "a texture copy takes whole lines and skips their gaps") {
     const Bytes source = counting(200);
     put(heap, source);
+    const LogCapture log(base::LogLevel::debug);
     texture_copy(gpu, view, fcram_base, vram_base, 100, 0x00010002, 0x00000003);
+    CHECK(log.has("texture copy: 0x20000000 -> 0x18000000 size 0x64"));
     Bytes expected(200);
     for (u32 line = 0; line < 3; ++line) std::copy_n(&source[48 * line], 32, &expected[48 * line]);
     CHECK(bytes(vram_virtual_base, 200) == expected);

@@ -1,6 +1,7 @@
 // Values worked out by hand, for what the plain rasterizer and the real one could get wrong together.
 #include <doctest/doctest.h>
 
+#include "gpu/command/lut_ports.h"
 #include "gpu/formats/float_formats.h"
 #include "support/raster_scene.h"
 
@@ -147,6 +148,44 @@ TEST_CASE("the short floats of lighting have no denormals, those of noise no inf
     CHECK(lighting_f20_to_f32(0x80000) == 0);
     CHECK(proctex_f16_to_f32(0x8200) == -0x1p-15f);
     CHECK(proctex_f16_to_f32(0x7C00) == 65536);
+}
+
+TEST_CASE_FIXTURE(SmallScene, "each lighting table dims its own share of a highlight, and no other") {
+    using Channels = std::array<int, 4>;
+    constexpr u32 grey = 1 << 20 | 1 << 10 | 1, full = 0xFFF, half = 0x800;
+    const auto expected = [](u32 table, u32 light) -> Channels {
+        if (table == 8 + light || table == 16 + light) return {80, 80, 80, 255};
+        switch (table) {
+        case 0: return {110, 110, 110, 255};
+        case 1: return {130, 130, 130, 255};
+        case 3: return {160, 160, 160, 127};
+        case 4: return {160, 160, 130, 255};
+        case 5: return {160, 130, 160, 255};
+        case 6: return {130, 160, 160, 255};
+        default: return {160, 160, 160, 255};
+        }
+    };
+    registers[reg::lighting_enable] = 1;
+    registers[reg::lighting_config0] = 8 << 4 | 1 << 3;
+    set_stage(0, CombinerOperation::replace, 2);
+
+    for (u32 light = 0; light < 8; ++light) {
+        registers[reg::light_permutation] = light;
+        registers[reg::light + 16 * light] = 100 * grey;
+        registers[reg::light + 16 * light + 1] = 60 * grey;
+        for (u32 halved = 0; halved < LightingLuts::table_count; ++halved) {
+            for (u32 table = 0; table < LightingLuts::table_count; ++table) {
+                registers[reg::lighting_lut_index] = table << 8;
+                write_lighting_lut_data(gpu.lighting_luts, registers,
+                                        std::vector<u32>(256, table == halved ? half : full));
+            }
+            fill();
+            INFO("light ", light, ", table ", halved);
+            for (u32 channel = 0; channel < 4; ++channel)
+                CHECK(std::abs(int(bits(pixel(5, 5), 8 * channel, 8)) - expected(halved, light)[channel]) <=
+                      1);
+        }
+    }
 }
 
 TEST_CASE_FIXTURE(SmallScene, "the hardware renderer's summary of the lighting") {

@@ -152,7 +152,9 @@ TEST_CASE_FIXTURE(Kicks, "immediate vertices are drawn at the next other write, 
         .write(reg::fixed_attribute_index, 15);
     for (const f32 number : {1, 2, 3}) send(send(list, {number}), {0, -number});
     list.write(reg::cull_mode, 0);
+    const LogCapture log(base::LogLevel::trace);
     run(send(send(send(list, {4}), {}), {5}));
+    CHECK(log.has("immediate draw: 3 vertices of 2 attributes"));
 
     REQUIRE(drawn.size() == 2);
     CHECK(drawn[0].size() == 3);
