@@ -15,10 +15,13 @@ inline bool link_module(std::span<const u8> file) {
     file = file.first(std::min<size_t>(file.size(), room));
     const auto size = static_cast<u32>(file.size());
 
-    Memory memory;
+    // Making a new one takes longer than all the rest.
+    static Memory memory;
+    memory.unmapped_accesses = {};
     u32 pages = fcram_base;
     for (const u32 address : {bases[0], bases[1], bases[2], variables.address}) {
         memory.map_physical(address, pages += room, room, permission::read_write, MemoryState::Code);
+        memory.write_bytes(address, std::vector<u8>(room));
         memory.write_bytes(address, file);
     }
 
