@@ -1,0 +1,141 @@
+#include "gpu/backend/gl/gl_presenter.h"
+
+#include "base/log/log.h"
+#include "base/sat.h"
+#include "embedded/screen_fragment_shader.h"
+#include "embedded/screen_vertex_shader.h"
+#include "embedded/stereo_fragment_shader.h"
+#include "gpu/backend/gl/gl_overlay.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek_gpu::backend::gl"};
+
+struct ScreenTexture {
+    GlObject texture;
+    u32 width = 0, height = 0;
+    /// It holds this frame's picture.
+    bool current = false;
+};
+
+void gl_upload_screen(const GlFunctions& gl, ScreenTexture& screen, const ScreenImage& image) {
+    const auto* picture = std::get_if<CpuPicture>(&image.content);
+    screen.current = picture && picture->rgba && image.width != 0 && image.height != 0 &&
+                     holds_picture(picture->rgba->size(), image.width, image.height);
+    if (!screen.current) return;
+
+    gl.BindTexture(GL_TEXTURE_2D, *screen.texture);
+    if (image.width == screen.width && image.height == screen.height) {
+        gl_update_texture(gl, 0, 0, image.width, image.height, picture->rgba->data());
+        return;
+    }
+    gl_allocate_texture(gl, image.width, image.height, picture->rgba->data());
+    screen.width = image.width;
+    screen.height = image.height;
+}
+
+void set_uniform(const GlFunctions& gl, const GlObject& program, const char* name, GLint value) {
+    gl.Uniform1i(gl.GetUniformLocation(*program, name), value);
+}
+
+void gl_use_screen_program(const GlFunctions& gl, const GlObject& program, const ScreenView& view) {
+    constexpr GLint mode_by_filter[] = {0, 2, 1};
+    gl.UseProgram(*program);
+    set_uniform(gl, program, "screen", 0);
+    set_uniform(gl, program, "mode", mode_by_filter[static_cast<size_t>(view.filter)]);
+    set_uniform(gl, program, "orientation", static_cast<GLint>(view.orientation) * 90);
+}
+
+std::string_view driver_text(const GlFunctions& gl, GLenum which) {
+    const GLubyte* text = gl.GetString(which);
+    return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+} // namespace
+
+struct GlScreenPresenter::Objects {
+    GlFunctions gl;
+    GlObject screen_program, stereo_program;
+    /// Empty: the vertex shader makes its triangle up.
+    GlObject vertex_array;
+    ScreenTexture left, bottom, right;
+    GlOverlay overlay;
+
+    void use_stereo_program(const ScreenView& view, f32 window_height) const {
+        constexpr GLint anaglyph = 1, interlaced = 2;
+        gl_use_screen_program(gl, stereo_program, view);
+        set_uniform(gl, stereo_program, "right_eye", 1);
+        set_uniform(gl, stereo_program, "stereo", view.stereo == Stereo::anaglyph ? anaglyph : interlaced);
+        set_uniform(gl, stereo_program, "swap", view.swap_eyes);
+        gl.Uniform1f(gl.GetUniformLocation(*stereo_program, "height"), window_height);
+        gl.ActiveTexture(GL_TEXTURE1);
+        gl.BindTexture(GL_TEXTURE_2D, *right.texture);
+        gl.ActiveTexture(GL_TEXTURE0);
+    }
+
+    const ScreenTexture& texture_for(ScreenSlot slot) const {
+        if (slot == ScreenSlot::bottom) return bottom;
+        return slot == ScreenSlot::right_eye ? right : left;
+    }
+
+    void draw_quad(const ScreenQuad& quad, const ScreenView& view, f32 window_height) const {
+        const ScreenTexture& screen = texture_for(quad.slot);
+        if (!screen.current) return;
+        if (quad.slot == ScreenSlot::both_eyes)
+            use_stereo_program(view, window_height);
+        else
+            gl_use_screen_program(gl, screen_program, view);
+
+        // OpenGL counts rows from the bottom.
+        const ScreenRect& rect = quad.rect;
+        gl.Viewport(base::sat<i32>(rect.x), base::sat<i32>(window_height - rect.y - rect.height),
+                    base::sat<i32>(rect.width), base::sat<i32>(rect.height));
+        gl.BindTexture(GL_TEXTURE_2D, *screen.texture);
+        gl.DrawArrays(GL_TRIANGLES, 0, 3);
+    }
+};
+
+base::Result<GlScreenPresenter> GlScreenPresenter::create(void* (*get_proc_address)(const char* name)) {
+    const auto functions = load_gl_functions(get_proc_address);
+    TRY(functions);
+    const GlFunctions& gl = *functions;
+    logger.info("OpenGL {} on {}", driver_text(gl, GL_VERSION), driver_text(gl, GL_RENDERER));
+
+    auto screen = gl_link_program(gl, embedded::screen_vertex_shader, embedded::screen_fragment_shader);
+    auto stereo = gl_link_program(gl, embedded::screen_vertex_shader, embedded::stereo_fragment_shader);
+    auto vertex_array = gl_new_vertex_array(gl);
+    auto left = gl_new_texture(gl, GL_LINEAR), bottom = gl_new_texture(gl, GL_LINEAR),
+         right = gl_new_texture(gl, GL_LINEAR);
+    for (const auto* made : {&screen, &stereo, &vertex_array, &left, &bottom, &right}) TRY(*made);
+    auto overlay = gl_overlay_new(gl);
+    TRY(overlay);
+
+    GlScreenPresenter presenter;
+    presenter.objects = std::make_shared<Objects>(Objects{.gl = gl,
+                                                          .screen_program = std::move(*screen),
+                                                          .stereo_program = std::move(*stereo),
+                                                          .vertex_array = std::move(*vertex_array),
+                                                          .left = {std::move(*left)},
+                                                          .bottom = {std::move(*bottom)},
+                                                          .right = {std::move(*right)},
+                                                          .overlay = std::move(*overlay)});
+    return presenter;
+}
+
+void GlScreenPresenter::present(u32 width, u32 height, const ScreenView& view, const ScreenImages& images,
+                                const OverlayFrame& overlay) {
+    const GlFunctions& gl = objects->gl;
+    gl_upload_screen(gl, objects->left, images.left);
+    gl_upload_screen(gl, objects->bottom, images.bottom);
+    gl_upload_screen(gl, objects->right, images.right);
+
+    gl.Viewport(0, 0, width, height);
+    gl.ClearColor(0, 0, 0, 1);
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+    gl.BindVertexArray(*objects->vertex_array);
+    for (const ScreenQuad& quad : screen_quads(width, height, view, objects->right.current))
+        objects->draw_quad(quad, view, static_cast<f32>(height));
+    gl.BindVertexArray(0);
+
+    gl_paint_overlay(gl, objects->overlay, overlay, width, height);
+}

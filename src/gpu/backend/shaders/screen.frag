@@ -1,0 +1,3 @@
+void main() {
+    color = vec4(filtered(screen), 1.0);
+}

@@ -1,0 +1,28 @@
+// Both eyes in one picture: in red and cyan, or row by row.
+const int stereo_anaglyph = 1;
+
+// Least-squares matrices for red and cyan glasses. Each line gives one channel of the result.
+const mat3 through_red = mat3( 0.437,  0.449,  0.164,
+                              -0.062, -0.062, -0.024,
+                              -0.048, -0.050, -0.017);
+const mat3 through_cyan = mat3(-0.011, -0.032, -0.007,
+                                0.377,  0.761,  0.009,
+                               -0.026, -0.093,  1.234);
+
+uniform sampler2D right_eye;
+uniform int stereo;
+uniform int swap;
+uniform float height; // of the window
+
+void main() {
+    vec3 first = filtered(screen), second = filtered(right_eye);
+    vec3 left = swap != 0 ? second : first;
+    vec3 right = swap != 0 ? first : second;
+
+    if (stereo == stereo_anaglyph) {
+        color = vec4(clamp(left * through_red + right * through_cyan, 0.0, 1.0), 1.0);
+    } else {
+        int row_from_top = int(height - gl_FragCoord.y);
+        color = vec4((row_from_top & 1) == 0 ? left : right, 1.0);
+    }
+}
