@@ -1,6 +1,14 @@
 # What single floors need beyond their sources: system libraries, embedded files, flags of single files.
 target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
+target_link_libraries(platform PRIVATE SDL3::SDL3-static)
 embed_files(recompiler builtin_hints ${CMAKE_SOURCE_DIR}/src/recompiler/discover/builtin_hints.txt)
+
+set(shaders ${CMAKE_SOURCE_DIR}/src/gpu/backend/shaders)
+embed_files(gpu screen_vertex_shader ${shaders}/screen.vert)
+embed_files(gpu screen_fragment_shader ${shaders}/filter.glsl ${shaders}/screen.frag)
+embed_files(gpu stereo_fragment_shader ${shaders}/filter.glsl ${shaders}/stereo.frag)
+embed_files(gpu overlay_vertex_shader ${shaders}/overlay.vert)
+embed_files(gpu overlay_fragment_shader ${shaders}/overlay.frag)
 
 # Names the functions and lines in a crash report. It comes with g++ on Linux.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)

@@ -51,3 +51,8 @@ else()
     find_package(Fontconfig REQUIRED)
     target_link_libraries(system_fonts INTERFACE Freetype::Freetype Fontconfig::Fontconfig)
 endif()
+
+# Window systems and sound servers are loaded at run time, so the program starts wherever one of them is missing.
+build_debian_source(sdl libsdl3 trixie -DSDL_SHARED=OFF -DSDL_STATIC=ON -DSDL_TEST_LIBRARY=OFF -DSDL_GPU=OFF
+                    -DSDL_RENDER=OFF)
+find_package(SDL3 REQUIRED CONFIG PATHS ${sdl} NO_DEFAULT_PATH NO_CMAKE_FIND_ROOT_PATH)

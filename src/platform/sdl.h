@@ -1,0 +1,34 @@
+// What the files of this folder share about SDL. No other folder includes it.
+#pragma once
+
+#include <SDL3/SDL.h>
+
+#include "base/result.h"
+
+namespace platform {
+
+/// Why the last call on this thread failed.
+base::Error sdl_error();
+
+/// Keeps a part of SDL running; SDL ends with the last of these. Main thread only.
+class Subsystem {
+public:
+    static base::Result<Subsystem> start(SDL_InitFlags flags);
+
+    Subsystem(Subsystem&& other) noexcept : flags(std::exchange(other.flags, 0)) {}
+    ~Subsystem();
+
+private:
+    explicit Subsystem(SDL_InitFlags started) : flags(started) {}
+
+    SDL_InitFlags flags;
+};
+
+/// SDL has one queue for all events. The gamepads take this range out of it, the event loop all others.
+inline constexpr u32 first_gamepad_event = SDL_EVENT_JOYSTICK_AXIS_MOTION;
+inline constexpr u32 last_gamepad_event = SDL_EVENT_FINGER_DOWN - 1;
+
+/// The oldest waiting event whose type is in the range; false when there is none.
+bool take_event(SDL_Event& event, u32 first_type, u32 last_type);
+
+} // namespace platform

@@ -1,0 +1,99 @@
+#include "platform/window.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/sat.h"
+#include "platform/sdl.h"
+
+namespace platform {
+namespace {
+
+/// Some desktops measure windows in points, of `density` pixels each.
+int to_points(u32 pixels, f32 density) {
+    return std::max(base::sat<int>(std::round(static_cast<f32>(pixels) / density)), 1);
+}
+
+u32 to_pixels(int points, f32 density) {
+    return base::sat<u32>(std::round(static_cast<f32>(points) * density));
+}
+
+/// SDL answers 0 where it does not know.
+f32 or_one(f32 factor) {
+    return factor > 0 ? factor : 1;
+}
+
+std::optional<Monitor> monitor_of(SDL_DisplayID display) {
+    const SDL_DisplayMode* mode = SDL_GetDesktopDisplayMode(display);
+    if (!mode) return std::nullopt;
+    const f32 density = or_one(mode->pixel_density);
+    return Monitor{{to_pixels(mode->w, density), to_pixels(mode->h, density)},
+                   or_one(SDL_GetDisplayContentScale(display)) * density};
+}
+
+} // namespace
+
+std::optional<Monitor> primary_monitor() {
+    return monitor_of(SDL_GetPrimaryDisplay());
+}
+
+void Window::Destroyer::operator()(SDL_Window* window) const {
+    SDL_DestroyWindow(window);
+}
+
+base::Result<Window> Window::create(const WindowAttributes& attributes, Surface surface) {
+    SDL_WindowFlags flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
+    if (surface == Surface::opengl) flags |= SDL_WINDOW_OPENGL;
+    const SDL_DisplayMode* mode = SDL_GetDesktopDisplayMode(SDL_GetPrimaryDisplay());
+    const f32 density = mode ? or_one(mode->pixel_density) : 1;
+
+    Window window;
+    window.handle.reset(SDL_CreateWindow(attributes.title.c_str(),
+                                         to_points(attributes.inner_size.width, density),
+                                         to_points(attributes.inner_size.height, density), flags));
+    if (!window.handle) return sdl_error();
+    return window;
+}
+
+void Window::show() {
+    SDL_ShowWindow(handle.get());
+}
+
+void Window::set_title(const std::string& title) {
+    SDL_SetWindowTitle(handle.get(), title.c_str());
+}
+
+PixelSize Window::inner_size() const {
+    int width = 0, height = 0;
+    SDL_GetWindowSizeInPixels(handle.get(), &width, &height);
+    return {static_cast<u32>(std::max(width, 1)), static_cast<u32>(std::max(height, 1))};
+}
+
+void Window::request_inner_size(PixelSize size) {
+    const f32 density = or_one(SDL_GetWindowPixelDensity(handle.get()));
+    SDL_SetWindowSize(handle.get(), to_points(size.width, density), to_points(size.height, density));
+}
+
+f32 Window::scale_factor() const {
+    return or_one(SDL_GetWindowDisplayScale(handle.get()));
+}
+
+std::optional<Monitor> Window::monitor() const {
+    return monitor_of(SDL_GetDisplayForWindow(handle.get()));
+}
+
+bool Window::is_maximized() const {
+    return (SDL_GetWindowFlags(handle.get()) & SDL_WINDOW_MAXIMIZED) != 0;
+}
+
+bool Window::is_fullscreen() const {
+    return (SDL_GetWindowFlags(handle.get()) & SDL_WINDOW_FULLSCREEN) != 0;
+}
+
+void Window::set_fullscreen(bool on) {
+    SDL_SetWindowFullscreen(handle.get(), on);
+    // A size that is asked for before the change is through would be lost.
+    SDL_SyncWindow(handle.get());
+}
+
+} // namespace platform

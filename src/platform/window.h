@@ -1,0 +1,68 @@
+// A window on the desktop, and the monitor that it is on. Main thread only, while the `EventLoop` lives. All
+// sizes are in the monitor's own pixels.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/result.h"
+
+struct SDL_Window;
+
+namespace platform {
+
+struct PixelSize {
+    u32 width = 0, height = 0;
+
+    bool operator==(const PixelSize&) const = default;
+};
+
+struct Monitor {
+    /// All of it, task bars included.
+    PixelSize size;
+    /// By how much the user has things enlarged: 1.5 for 150 %.
+    f32 scale_factor = 1;
+};
+
+std::optional<Monitor> primary_monitor();
+
+struct WindowAttributes {
+    std::string title;
+    PixelSize inner_size;
+};
+
+/// What will draw into a window; that cannot be changed later.
+enum class Surface : u8 { none, opengl };
+
+class Window {
+public:
+    /// It can be resized, and stays hidden until `show`.
+    static base::Result<Window> create(const WindowAttributes& attributes, Surface surface);
+
+    void show();
+    void set_title(const std::string& title);
+
+    /// Each side is at least 1, also while it is minimised.
+    PixelSize inner_size() const;
+    /// The desktop may refuse, or comply later.
+    void request_inner_size(PixelSize size);
+
+    f32 scale_factor() const;
+    std::optional<Monitor> monitor() const;
+
+    bool is_maximized() const;
+    bool is_fullscreen() const;
+    /// Borderless on the monitor that it is on, whose video mode stays.
+    void set_fullscreen(bool on);
+
+private:
+    friend class GlContext;
+
+    struct Destroyer {
+        void operator()(SDL_Window* window) const;
+    };
+    std::unique_ptr<SDL_Window, Destroyer> handle;
+};
+
+} // namespace platform
