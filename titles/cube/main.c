@@ -1,7 +1,10 @@
 // The sample title: a cube turns on the top screen, and the bottom screen shows which faces are in view.
+// A face chimes as it comes to the front; play.h says what the player can do.
+#include "chimes.h"
 #include "cube.h"
 #include "geometry.h"
 #include "panel.h"
+#include "play.h"
 #include "shapes.h"
 
 enum { FRAMES_PER_TURN = 600 };
@@ -21,19 +24,33 @@ static Vec4 attitude_at(float turns) {
     return combined(rotation(0, 0, 1, 0.03f * cosine(turns)), combined(tumble, spin));
 }
 
+static void chime_for_front_face(Vec4 attitude) {
+    static u32 front = FACE_COUNT;
+    for (u32 face = 0; face < FACE_COUNT; ++face) {
+        if (face == front || face_towards_eye(face, attitude) < 0.8f) continue;
+        front = face;
+        ring_chime(face, 0.55f);
+    }
+}
+
 int main(void) {
     gsp_start();
+    open_input();
+    create_chimes();
     RenderTarget top = create_render_target(SCREEN_TOP), bottom = create_render_target(SCREEN_BOTTOM);
     create_backdrop(&top);
     create_cube();
     create_panel(&bottom);
 
+    Play play = UNTOUCHED;
     for (u32 frame = 0;; frame = (frame + 1) % FRAMES_PER_TURN) {
         const float turns = (float)frame / FRAMES_PER_TURN;
-        const Vec4 attitude = attitude_at(turns);
+        play_frame(&play, read_input());
+        const Vec4 attitude = combined(play.lean, combined(play.turn, attitude_at(turns)));
+        chime_for_front_face(attitude);
 
         gpu_begin(&top);
-        draw_cube(attitude, 0.1f + 0.06f * sine(3 * turns));
+        draw_cube(attitude, 0.1f + 0.06f * sine(3 * turns) + play.height);
         gpu_present(&top);
 
         gpu_begin(&bottom);

@@ -132,17 +132,26 @@ void gsp_display_transfer(void* to, const void* from, u32 width, u32 height, u32
     run((Command){COMMAND_DISPLAY_TRANSFER, {(u32)from, (u32)to, size, size, flags}}, TRANSFER_DONE);
 }
 
-void gsp_show(Screen screen, const void* framebuffer, PixelFormat format) {
+static void post_framebuffers(Screen screen, const void* left, const void* right, PixelFormat format) {
+    enum { TWO_EYES = 1 << 5 };
     const u32 pixel_size = format == PIXELS_RGBA8 ? 4 : format == PIXELS_RGB8 ? 3 : 2;
     volatile FramebufferInfo* const info = &shared->framebuffers[slot][screen];
     const u8 index = !info->index;
     info->entries[index] = (FramebufferEntry){.buffer = index,
-                                              .left = (u32)framebuffer,
-                                              .right = (u32)framebuffer,
+                                              .left = (u32)left,
+                                              .right = (u32)right,
                                               .stride = SCREEN_HEIGHT * pixel_size,
-                                              .format = format};
+                                              .format = format | (left != right ? TWO_EYES : 0)};
     info->index = index;
     info->is_new = true;
+}
+
+void gsp_show(Screen screen, const void* framebuffer, PixelFormat format) {
+    post_framebuffers(screen, framebuffer, framebuffer, format);
+}
+
+void gsp_show_3d(const void* left, const void* right, PixelFormat format) {
+    post_framebuffers(SCREEN_TOP, left, right, format);
 }
 
 void gsp_wait_vblank(void) {
