@@ -96,6 +96,18 @@ CpuPicture picture_from_renderer(System& system, Screen screen, Eye eye) {
     return picture.rgba ? picture : system.gpu.renderer->show_screen(*location);
 }
 
+std::optional<ScreenImage> image_on_gpu(System& system, Screen screen, Eye eye) {
+    Gpu& gpu = system.gpu;
+    if (!gpu.renderer || !gpu.renderer->shown_from_gpu()) return std::nullopt;
+    const auto location = framebuffer_info(system, screen, eye);
+    if (!location) return std::nullopt;
+
+    auto image = system.pacing.show_inbetween ? hardware_inbetween_screen(gpu, *location) : std::nullopt;
+    if (!image) image = hardware_screen(gpu, *location);
+    if (!image) return std::nullopt;
+    return image_of(gpu, screen, *image);
+}
+
 } // namespace
 
 std::optional<ScreenLocation> framebuffer_info(System& system, Screen screen, Eye eye) {
@@ -137,17 +149,18 @@ ScreenImage screen_image(System& system, Screen screen, Eye eye) {
     return image_of(system.gpu, screen, std::move(picture));
 }
 
-std::optional<ScreenImage> right_eye_image(System& system) {
-    Gpu& gpu = system.gpu;
-    const u32 stereo_mode = bits(gpu.screens[static_cast<size_t>(Screen::top)].format, 5, 2);
-    if (stereo_mode != two_eyes_mode || !gpu.renderer || !gpu.renderer->shown_from_gpu()) return std::nullopt;
-    const auto location = framebuffer_info(system, Screen::top, Eye::right);
-    if (!location) return std::nullopt;
+bool shows_two_eyes(const System& system) {
+    const ScreenFramebuffer& top = system.gpu.screens[static_cast<size_t>(Screen::top)];
+    return bits(top.format, 5, 2) == two_eyes_mode && top.shown_right() != 0;
+}
 
-    auto image = system.pacing.show_inbetween ? hardware_inbetween_screen(gpu, *location) : std::nullopt;
-    if (!image) image = hardware_screen(gpu, *location);
-    if (!image) return std::nullopt;
-    return image_of(gpu, Screen::top, *image);
+ScreenImage present_screen_image(System& system, Screen screen, Eye eye) {
+    const auto image = image_on_gpu(system, screen, eye);
+    return image ? *image : screen_image(system, screen, eye);
+}
+
+std::optional<ScreenImage> right_eye_image(System& system) {
+    return shows_two_eyes(system) ? image_on_gpu(system, Screen::top, Eye::right) : std::nullopt;
 }
 
 std::optional<ScreenImage> hw_screen_image(System& system, Screen screen, bool inbetween) {

@@ -35,6 +35,13 @@ std::vector<u8> software_screen_pixels(System& system, Screen screen, Eye eye = 
 /// waiting for it.
 ScreenImage screen_image(System& system, Screen screen, Eye eye = Eye::left);
 
+/// Whether the top screen has a picture of its own for the right eye.
+bool shows_two_eyes(const System& system);
+
+/// The renderer's own image where the presenter takes it, and the one in between where that is due; otherwise
+/// `screen_image`.
+ScreenImage present_screen_image(System& system, Screen screen, Eye eye = Eye::left);
+
 /// Only when the title shows two eyes and the presenter takes the renderer's own images.
 std::optional<ScreenImage> right_eye_image(System& system);
 

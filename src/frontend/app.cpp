@@ -9,4 +9,10 @@ App::App(CommandLine command_line, Settings loaded_settings, HostClock host_cloc
     window.active_layout = settings.layout;
     pacing.frame_clock = pacing.next_present_at = pacing.shown_since = clock.now();
     held.keyboard_pad.key_bindings = settings.keys;
+    gamepads.pad_bindings = settings.pad;
+}
+
+void set_menu_open(App& app, bool open) {
+    app.ui.menu_open = open;
+    release_console_input(app.held.keyboard_pad);
 }

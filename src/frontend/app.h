@@ -4,12 +4,14 @@
 #pragma once
 
 #include "core/boot_config.h"
+#include "frontend/audio/output.h"
 #include "frontend/chat/state.h"
 #include "frontend/command_line.h"
 #include "frontend/frame/hook_display.h"
 #include "frontend/frame/pacing.h"
 #include "frontend/hooks.h"
 #include "frontend/host_clock.h"
+#include "frontend/input/gamepad_pad.h"
 #include "frontend/input/held.h"
 #include "frontend/jobs/job.h"
 #include "frontend/library/state.h"
@@ -40,6 +42,9 @@ struct App {
     Pacing pacing;
     HookDisplay hook_display;
     HeldInput held;
+    Gamepads gamepads;
+    /// Nothing when no sound is wanted, or none can be had.
+    std::optional<AudioOutput> audio;
     UiState ui;
     ChatOverlay chat;
     LibraryState library;
@@ -50,3 +55,6 @@ struct App {
     /// Nothing while the library is shown. Last, so that it goes before the window and devices that it uses.
     std::optional<RunningGame> game;
 };
+
+/// The menu over a game. Opening and closing it both let go of the console's controls.
+void set_menu_open(App& app, bool open);

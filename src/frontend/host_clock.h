@@ -5,9 +5,13 @@
 #include <chrono>
 #include <functional>
 
+#include "platform/sleep.h"
+
 using Instant = std::chrono::steady_clock::time_point;
 using Duration = std::chrono::nanoseconds;
 
 struct HostClock {
     std::function<Instant()> now = std::chrono::steady_clock::now;
+    std::function<void(Instant)> sleep_until = platform::sleep_until;
+    std::function<void(Instant)> spin_until = platform::spin_until;
 };

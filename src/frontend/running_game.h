@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "base/types.h"
@@ -31,3 +32,6 @@ struct RunningGame {
     u32 fps_frames = 0;
     Instant fps_since;
 };
+
+/// Nothing without a game, and for the test pattern.
+std::optional<u64> running_program_id(const std::optional<RunningGame>& game);

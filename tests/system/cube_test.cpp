@@ -1,8 +1,10 @@
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
+#include "frontend/audio/queue.h"
 #include "support/log_capture.h"
 #include "support/pictures.h"
+#include "support/sounds.h"
 #include "support/titles.h"
 
 namespace {
@@ -51,4 +53,29 @@ TEST_CASE("the sample title draws a turning cube, a frame for every vertical bla
     // Only upright and unmirrored does the tall stroke of the "k" stand here.
     CHECK(pixel(bottom, Screen::bottom, 246, 76).red == 255);
     CHECK(pixel(bottom, Screen::bottom, 73, 76).red < 40);
+}
+
+TEST_CASE("the sample title chimes softly, and every kind of input moves its cube") {
+    const auto system = boot_title("cube");
+    run_frames(*system, 24);
+    const std::span sound = system->dsp.host_samples;
+    keep_sound("cube", sound, console_sample_rate);
+    CHECK(std::abs(strongest_frequency(sound, console_sample_rate) - 390) <= 4);
+    CHECK(std::ranges::max(sound, {}, &StereoSample::left).left < 6000);
+
+    const auto picture_after = [](PadInput input) {
+        const auto played = boot_title("cube");
+        run_frames(*played, 5);
+        for (played->hid.input = input; played->clocks.frame_count < 9; played->hid.input.touch_x += 9)
+            run_frames(*played, 1);
+        return software_screen_pixels(*played, Screen::top);
+    };
+    const auto untouched = picture_after({});
+    const PadInput inputs[] = {{.buttons = button::a},
+                               {.buttons = button::left},
+                               {.circle_y = 1},
+                               {.tilt_x = 0.5f},
+                               {.touching = 1}};
+    CHECK(picture_after({}) == untouched);
+    for (const PadInput& input : inputs) CHECK(picture_after(input) != untouched);
 }

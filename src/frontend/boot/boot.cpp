@@ -7,6 +7,7 @@
 #include "frontend/boot/console.h"
 #include "frontend/boot/notices.h"
 #include "frontend/boot/test_pattern.h"
+#include "frontend/window/size.h"
 #include "fs/smdh.h"
 #include "fs/title.h"
 
@@ -93,11 +94,13 @@ void start_test_pattern(App& app) {
 base::Result<void> start_game(App& app, std::filesystem::path path) {
     app.game.reset();
     app.hook_display.corner_text.reset();
+    if (app.audio) audio_clear(*app.audio);
 
     const TitleFacts facts = look_up_title(app.library, path);
     app.effective_settings = effective_game_settings(app.settings, facts.program_id);
     const auto booted = boot_title(app, path, facts);
     if (!booted) app.effective_settings = app.settings;
+    resize_window_for_layout(app);
     return booted;
 }
 
@@ -115,8 +118,10 @@ void stop_game(App& app) {
     app.game.reset();
     app.hook_display = {.top_image = std::move(app.hook_display.top_image),
                         .bottom_image = std::move(app.hook_display.bottom_image)};
+    if (app.audio) audio_clear(*app.audio);
     app.ui.menu_open = false;
     app.chat.chat_open = false;
     release_all_input(app.held);
     app.effective_settings = app.settings;
+    resize_window_for_layout(app);
 }

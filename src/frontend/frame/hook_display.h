@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frontend/hooks.h"
+#include "frontend/ui/state.h"
 #include "gpu/screen_image.h"
 
 struct HookDisplay {
@@ -22,3 +23,9 @@ private:
         return {std::vector<u8>(width * screen_height * 4), width, screen_height};
     }
 };
+
+/// Replaces the marks and texts. Only a report with a notification replaces the toast.
+void show_report(HookDisplay& display, std::optional<Toast>& toast, HookFrameReport report, Instant now);
+
+/// A picture whose bytes do not match its size is dropped, and the old one stays.
+void show_pictures(HookDisplay& display, std::optional<Picture> top, std::optional<Picture> bottom);

@@ -1,13 +1,21 @@
-// When the next frame is due, and what the last ones took.
+// When the next frame is due, which frames are presented, and what the last ones took. The schedule is the
+// console's own, whatever the monitor does: a late frame is caught up by not sleeping.
 #pragma once
+
+#include <optional>
 
 #include "base/types.h"
 #include "frontend/host_clock.h"
+
+/// One frame of the console's, of which a second has 59.83.
+inline constexpr Duration frame_period{16'713'680};
 
 /// The times of something that happens once a frame, since the rates were last worked out.
 struct TimeTally {
     Duration sum{}, longest{};
     u32 count = 0;
+
+    void add(Instant start, Instant end);
 };
 
 struct Pacing {
@@ -26,3 +34,21 @@ struct Pacing {
     /// This frame runs fast-forward.
     bool turbo_active = false;
 };
+
+/// Starts the schedule afresh when it is too far behind to be caught up.
+void limit_lag(Pacing& pacing, Instant now);
+
+/// After a frame's emulation. True when the next one is overdue already.
+bool schedule_next_frame(Pacing& pacing, Instant now);
+
+/// Fast-forward presents about once a period. Otherwise a few presentations in a row may give way to a title
+/// that is late.
+bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title);
+
+void note_presentation(Pacing& pacing, Instant start, Instant end);
+
+/// Until half a period before the next frame, as exactly as can be.
+void wait_for_half_frame(const Pacing& pacing, const HostClock& clock);
+
+/// Once `frames` has counted for half a second: how many that is a second. The count then starts again.
+std::optional<f32> take_rate(u32& frames, Instant& since, Instant now);

@@ -17,5 +17,10 @@ void release_all_input(HeldInput& held) {
     held.touch_button = false;
     held.tilt_drag = false;
     held.turbo_key = false;
-    if (held.blowing->exchange(false)) logger.debug("no longer blowing into the microphone");
+    microphone_blow(held, false);
+}
+
+void microphone_blow(HeldInput& held, bool blowing) {
+    if (held.blowing->exchange(blowing) != blowing)
+        logger.debug("{}blowing into the microphone", blowing ? "" : "no longer ");
 }

@@ -46,3 +46,6 @@ void release_console_input(KeyboardPad& pad);
 
 /// Also of the mouse buttons, the fast-forward key and the microphone.
 void release_all_input(HeldInput& held);
+
+/// Logs a change.
+void microphone_blow(HeldInput& held, bool blowing);

@@ -10,6 +10,7 @@
 #include "frontend/start/headless.h"
 #include "frontend/start/identity.h"
 #include "frontend/start/usage.h"
+#include "frontend/window/loop.h"
 
 namespace {
 
@@ -38,10 +39,6 @@ App start_up(CommandLine args) {
     }
     app.chat.identity = choose_chat_identity(app.settings.nickname, base::program_file().value_or(""));
     return app;
-}
-
-base::Result<void> run_in_window(App&) {
-    return base::fail("this build has no window yet, run a game with --headless <frames>");
 }
 
 } // namespace

@@ -42,4 +42,6 @@ struct UiState {
     std::optional<std::string> notice;
     std::optional<Toast> toast;
     std::optional<FaultReport> fault_report;
+
+    bool covers_game() const { return menu_open || settings_open || game_settings_for; }
 };

@@ -1,12 +1,23 @@
-// What the window's size was made for, and where it stands with fullscreen.
+// The window, what its size was made for, and where it stands with fullscreen.
 #pragma once
 
 #include <algorithm>
 
 #include "frontend/command_line.h"
+#include "frontend/host_clock.h"
+#include "frontend/present/presenter.h"
 #include "frontend/settings/settings.h"
+#include "platform/event_loop.h"
 
 struct WindowState {
+    /// Neither is there in a headless run. The presenter goes first.
+    std::optional<platform::EventLoop> event_loop;
+    std::optional<Presenter> presenter;
+    /// Since when every presentation has failed.
+    std::optional<Instant> failing_since;
+    /// Ends the loop after this frame, with this outcome.
+    std::optional<base::Result<void>> ending;
+
     u32 active_scale = 1;
     TopShape active_top_shape = TopShape::console;
     Orientation active_orientation = Orientation::north;

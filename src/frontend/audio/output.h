@@ -1,0 +1,30 @@
+// Plays the console's sound: each frame's samples are turned down, stretched where they come too slowly, and
+// queued for the device. All of this is for the main thread; the device's own only reads the queue.
+#pragma once
+
+#include "base/guarded.h"
+#include "core/stereo_sample.h"
+#include "frontend/audio/queue.h"
+
+struct AudioOutput {
+    std::shared_ptr<base::Guarded<AudioQueue>> queue = std::make_shared<base::Guarded<AudioQueue>>();
+    /// Reads the queue for as long as it lives.
+    platform::SoundStream stream;
+    TimeStretcher stretcher;
+    /// From 0 to 1.
+    f32 volume = 1;
+};
+
+base::Result<AudioOutput> audio_output_open();
+
+/// Once a frame, also without samples: that keeps the stretcher going.
+void audio_push_samples(AudioOutput& output, std::span<const StereoSample> samples);
+
+/// No sound will come for a while: the device waits for a full queue, and running dry does not count.
+void audio_reset(AudioOutput& output);
+
+/// The same, and all that was not played yet is dropped.
+void audio_clear(AudioOutput& output);
+
+/// How often the queue ran dry since the last call.
+u64 audio_take_underruns(AudioOutput& output);

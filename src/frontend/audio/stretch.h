@@ -1,0 +1,37 @@
+// Makes sound last longer at the same pitch, when the console delivers it more slowly than the device plays
+// it: overlapping segments are cut where they continue each other best. It never shortens. Main thread only.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "base/types.h"
+
+/// One instant of sound, from -1 to 1.
+struct StereoFrame {
+    f32 left = 0, right = 0;
+
+    bool operator==(const StereoFrame&) const = default;
+};
+
+struct TimeStretcher {
+    /// Frames made from one segment, which is twice as long.
+    static constexpr size_t step = 256;
+
+    /// Not yet used up.
+    std::vector<StereoFrame> input;
+    /// Where in `input` the next segment would start without a search, and where the last one did.
+    f64 position = 0;
+    std::optional<size_t> previous;
+    /// The last segment's second half, faded out: the next one is laid over it.
+    std::array<StereoFrame, step> tail{};
+    /// From 1, at which the sound passes unchanged, to 2.
+    f64 ratio = 1;
+};
+
+/// Eases the ratio towards what the device needs, with that many frames left to play.
+void steer_ratio(TimeStretcher& stretcher, size_t queued);
+
+/// Appends to `output` all that the input allows.
+void stretch(TimeStretcher& stretcher, std::vector<StereoFrame>& output);

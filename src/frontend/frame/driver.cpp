@@ -1,0 +1,140 @@
+#include "frontend/frame/driver.h"
+
+#include "base/log/log.h"
+#include "base/sat.h"
+#include "frontend/app.h"
+#include "frontend/frame/emulate.h"
+#include "frontend/input/gamepad_events.h"
+#include "frontend/input/keyboard_pad.h"
+#include "frontend/ui/pass.h"
+
+#include "core/system.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek"};
+constexpr base::Log rate_logger{"morvek::fps"};
+
+bool title_may_run(const App& app) {
+    return app.game && !app.pacing.paused && !app.ui.covers_game() && !app.game->system->apt.keyboard;
+}
+
+PadInput player_input(const App& app) {
+    return map_gamepad_to_pad(app.gamepads.connected(), app.gamepads.pad_bindings,
+                              keyboard_input(app.held.keyboard_pad));
+}
+
+void update_fast_forward(App& app, bool runs) {
+    const bool fast = runs && (app.held.turbo_key ||
+                               holds_fast_forward(app.gamepads.connected(), app.gamepads.pad_bindings));
+    const bool was_fast = std::exchange(app.pacing.turbo_active, fast);
+    if (fast && app.audio) audio_reset(*app.audio);
+    if (was_fast && !fast) {
+        if (app.audio) audio_clear(*app.audio);
+        app.pacing.frame_clock = app.clock.now();
+    }
+}
+
+void stand_still(App& app) {
+    if (!app.audio) return;
+    app.hook_display.frame_shown = false;
+    audio_reset(*app.audio);
+}
+
+bool hooks_supply_frame(App& app, const PadInput& input) {
+    auto frame = app.hooks->drive_frame(input);
+    const bool supplied = frame.has_value();
+    if (supplied) {
+        show_pictures(app.hook_display, std::move(frame->top), std::move(frame->bottom));
+        show_report(app.hook_display, app.ui.toast, std::move(frame->report), app.clock.now());
+    }
+    const bool source_changed = std::exchange(app.hook_display.frame_shown, supplied) != supplied;
+    if (!app.audio) return supplied;
+
+    if (source_changed) audio_clear(*app.audio);
+    if (const auto samples = supplied ? app.hooks->take_audio() : std::nullopt)
+        audio_push_samples(*app.audio, *samples);
+    return supplied;
+}
+
+bool hooks_hold_frame(App& app, const PadInput& input) {
+    // The queued sound bridges a shorter hold.
+    constexpr u32 frames_until_silence = 6;
+    auto report = app.hooks->overlay(input);
+    u32& held = app.hook_display.overlay_frames;
+    held = report ? base::sat<u32>(u64{held} + 1) : 0;
+    if (!report) return false;
+
+    if (held >= frames_until_silence && app.audio) audio_reset(*app.audio);
+    show_report(app.hook_display, app.ui.toast, std::move(*report), app.clock.now());
+    return true;
+}
+
+void advance_title(App& app) {
+    const PadInput input = player_input(app);
+    if (!hooks_supply_frame(app, input) && !hooks_hold_frame(app, input)) emulate_frame(app, input);
+}
+
+void present_once(App& app) {
+    const Instant start = app.clock.now();
+    ui_pass(app);
+    note_presentation(app.pacing, start, app.clock.now());
+}
+
+void present(App& app, bool runs, bool late) {
+    const bool blocking = app.window.presenter && is_blocking(*app.window.presenter);
+    if (skips_presentation(app.pacing, app.clock.now(), runs && late && blocking)) return;
+    present_once(app);
+
+    // That was the picture in between; the title's own follows half a frame later.
+    const bool has_time = runs && !app.pacing.turbo_active && !blocking && !late;
+    if (!has_time || !app.game || !app.game->system->pacing.doubles_frame_rate) return;
+    wait_for_half_frame(app.pacing, app.clock);
+    app.game->system->pacing.show_inbetween = false;
+    present_once(app);
+}
+
+std::string take_times(TimeTally& tally) {
+    using Milliseconds = std::chrono::duration<f64, std::milli>;
+    const TimeTally taken = std::exchange(tally, {});
+    return fmt::format("{:.1f} ms, at most {:.1f}",
+                       Milliseconds(taken.sum).count() / std::max(taken.count, 1u),
+                       Milliseconds(taken.longest).count());
+}
+
+std::string window_title(const App& app) {
+    if (!app.game) return "Morvek";
+    return fmt::format("Morvek - {} - {}", app.game->title, thread_stats(*app.game->system));
+}
+
+void report_rates(App& app, bool runs) {
+    Pacing& pacing = app.pacing;
+    const auto shown = take_rate(pacing.shown_frames, pacing.shown_since, app.clock.now());
+    if (!shown) return;
+    if (app.game)
+        rate_logger.debug("{:.1f} frames emulated and {:.1f} shown a second, emulating took {}, showing {}",
+                          app.game->fps, *shown, take_times(pacing.emulation_time),
+                          take_times(pacing.present_time));
+    if (app.window.presenter) app.window.presenter->window.set_title(window_title(app));
+    if (const u64 underruns = app.audio ? audio_take_underruns(*app.audio) : 0; underruns != 0 && runs)
+        logger.warn("the sound ran dry {} times, the emulation is falling behind", underruns);
+}
+
+} // namespace
+
+void frame_driver(App& app) {
+    limit_lag(app.pacing, app.clock.now());
+    take_gamepad_events(app);
+
+    const bool runs = title_may_run(app);
+    update_fast_forward(app, runs);
+    if (runs)
+        advance_title(app);
+    else
+        stand_still(app);
+
+    const bool late = schedule_next_frame(app.pacing, app.clock.now());
+    present(app, runs, late);
+    report_rates(app, runs);
+    if (app.clock.now() < app.pacing.frame_clock) app.clock.sleep_until(app.pacing.frame_clock);
+}

@@ -1,0 +1,9 @@
+// One frame of the console, with the hooks around it and its sound.
+#pragma once
+
+#include "core/pad_input.h"
+
+struct App;
+
+/// A game must be running. When the title exits or faults in this frame, none is afterwards.
+void emulate_frame(App& app, PadInput input);

@@ -1,0 +1,56 @@
+#include "frontend/frame/pacing.h"
+
+#include <algorithm>
+#include <utility>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+Duration elapsed(Instant from, Instant to) {
+    return std::max<Duration>(to - from, 0ns);
+}
+
+} // namespace
+
+void TimeTally::add(Instant start, Instant end) {
+    sum += elapsed(start, end);
+    longest = std::max(longest, elapsed(start, end));
+    ++count;
+}
+
+void limit_lag(Pacing& pacing, Instant now) {
+    if (now > pacing.frame_clock + 200ms) pacing.frame_clock = now;
+}
+
+bool schedule_next_frame(Pacing& pacing, Instant now) {
+    pacing.frame_clock = pacing.turbo_active ? now : pacing.frame_clock + frame_period;
+    return now > pacing.frame_clock;
+}
+
+bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
+    constexpr u32 most_in_a_row = 4;
+    const bool skip = pacing.turbo_active ? now < pacing.next_present_at
+                                          : would_hold_up_title && pacing.skipped_presents < most_in_a_row;
+    pacing.skipped_presents = skip ? pacing.skipped_presents + 1 : 0;
+    return skip;
+}
+
+void note_presentation(Pacing& pacing, Instant start, Instant end) {
+    pacing.next_present_at = std::max<Instant>(pacing.next_present_at + frame_period, end - frame_period);
+    pacing.present_time.add(start, end);
+    ++pacing.shown_frames;
+}
+
+void wait_for_half_frame(const Pacing& pacing, const HostClock& clock) {
+    const Instant target = pacing.frame_clock - frame_period / 2, awake = target - 2ms;
+    if (clock.now() < awake) clock.sleep_until(awake);
+    clock.spin_until(target);
+}
+
+std::optional<f32> take_rate(u32& frames, Instant& since, Instant now) {
+    const Duration time = elapsed(since, now);
+    if (time < 500ms) return std::nullopt;
+    since = now;
+    return static_cast<f32>(std::exchange(frames, 0)) / std::chrono::duration<f32>(time).count();
+}

@@ -1,0 +1,48 @@
+#include "frontend/present/presenter.h"
+
+namespace {
+
+base::Result<Presenter> create_empty(const platform::WindowAttributes& attributes) {
+    auto window = platform::Window::create(attributes, platform::Surface::none);
+    TRY(window);
+    return Presenter{std::move(*window), NoBackend{}};
+}
+
+base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& attributes) {
+    auto window = platform::create_gl_window(attributes);
+    TRY(window);
+    auto context = platform::GlContext::create(*window);
+    TRY(context);
+    auto screens = GlScreenPresenter::create(platform::gl_get_proc_address);
+    TRY(screens);
+    return Presenter{std::move(*window), GlBackend{std::move(*context), std::move(*screens)}};
+}
+
+} // namespace
+
+base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes, BackendKind kind) {
+    if (kind == BackendKind::Vulkan) return base::fail("this build has no Vulkan presenter");
+    auto presenter = kind == BackendKind::OpenGl ? create_with_opengl(attributes) : create_empty(attributes);
+    if (presenter) presenter->window.show();
+    return presenter;
+}
+
+std::string_view backend_name(const Presenter& presenter) {
+    constexpr std::string_view names[] = {"none", "opengl"};
+    return names[presenter.backend.index()];
+}
+
+bool is_blocking(const Presenter& presenter) {
+    return std::holds_alternative<GlBackend>(presenter.backend);
+}
+
+base::Result<void, PresentError> present_frame(Presenter& presenter, const ScreenView& view,
+                                               const ScreenImages& images, const OverlayFrame& overlay) {
+    auto* const gl = std::get_if<GlBackend>(&presenter.backend);
+    if (!gl) return {};
+    const auto [width, height] = presenter.window.inner_size();
+    gl->screens.present(width, height, view, images, overlay);
+    if (const auto swapped = gl->context.swap_buffers(); !swapped)
+        return PresentError{.text = swapped.error().message};
+    return {};
+}

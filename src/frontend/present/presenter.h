@@ -1,0 +1,32 @@
+// The window together with what draws into it. Main thread only, while the `platform::EventLoop` lives.
+#pragma once
+
+#include "gpu/backend/backend_kind.h"
+#include "gpu/backend/gl/gl_presenter.h"
+#include "platform/gl_context.h"
+
+/// Leaves the window empty.
+struct NoBackend {};
+
+struct GlBackend {
+    platform::GlContext context;
+    GlScreenPresenter screens;
+};
+
+struct Presenter {
+    platform::Window window;
+    std::variant<NoBackend, GlBackend> backend;
+};
+
+/// Shows the window once its backend has started.
+base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes, BackendKind kind);
+
+/// "none" or "opengl".
+std::string_view backend_name(const Presenter& presenter);
+
+/// Whether `present_frame` waits for the display.
+bool is_blocking(const Presenter& presenter);
+
+/// Draws at the size that the window has now, and shows it.
+base::Result<void, PresentError> present_frame(Presenter& presenter, const ScreenView& view,
+                                               const ScreenImages& images, const OverlayFrame& overlay);

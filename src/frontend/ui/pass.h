@@ -1,0 +1,18 @@
+// One picture for the window: the menus, what they ask for, and the screens under them.
+#pragma once
+
+#include "base/result.h"
+#include "frontend/host_clock.h"
+#include "gpu/backend/screen_types.h"
+
+struct App;
+struct WindowState;
+
+/// Does nothing without a window.
+void ui_pass(App& app);
+
+/// The console's screens, or the hooks' pictures, which are only lent; no pixels while no game runs.
+ScreenImages screens_to_present(App& app);
+
+/// One failure is a line in the log. Two seconds of nothing else end the program.
+void note_present_result(WindowState& window, const base::Result<void, PresentError>& result, Instant now);

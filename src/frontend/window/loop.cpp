@@ -1,0 +1,85 @@
+#include "frontend/window/loop.h"
+
+#include "base/files.h"
+#include "base/log/log.h"
+#include "base/paths.h"
+#include "frontend/boot/boot.h"
+#include "frontend/frame/driver.h"
+#include "frontend/input/keys.h"
+#include "frontend/input/pointer.h"
+#include "frontend/window/size.h"
+
+namespace {
+
+constexpr base::Log logger{"morvek"};
+constexpr base::Log gamepad_logger{"morvek::gamepad"};
+
+void open_gamepads(App& app) {
+    if (auto hub = platform::GamepadHub::start())
+        app.gamepads.hub.emplace(std::move(*hub));
+    else
+        gamepad_logger.warn("controllers are not available, {}", hub.error());
+}
+
+void open_sound(App& app) {
+    auto output = audio_output_open();
+    if (!output) return logger.warn("no sound, {}", output.error());
+    output->volume = volume_in_force(app.settings);
+    app.audio = std::move(*output);
+}
+
+base::Result<void> open_window(App& app) {
+    const platform::WindowAttributes attributes{"Morvek",
+                                                window_size_for_layout(app, platform::primary_monitor())};
+    const BackendKind wanted = app.args.renderer.value_or(app.settings.renderer);
+    auto presenter = create_presenter(attributes, wanted);
+    if (!presenter && wanted == BackendKind::Vulkan) {
+        logger.warn("could not start the Vulkan backend, {}, presenting with OpenGL instead",
+                    presenter.error());
+        presenter = create_presenter(attributes, BackendKind::OpenGl);
+    }
+    if (!presenter)
+        return base::fail("could not start the {} backend: {}", backend_name(wanted), presenter.error());
+
+    logger.info("presenting with the {} backend", backend_name(*presenter));
+    app.window.presenter.emplace(std::move(*presenter));
+    return {};
+}
+
+/// The build puts it beside the folder of programs.
+std::optional<std::filesystem::path> find_sample_title() {
+    const auto programs = base::program_dir();
+    if (!programs) return std::nullopt;
+    const std::filesystem::path title = programs->parent_path() / "titles" / "cube.cxi";
+    return base::is_file(title) ? std::optional(title) : std::nullopt;
+}
+
+} // namespace
+
+base::Result<void> run_in_window(App& app) {
+    auto created = platform::EventLoop::create();
+    if (!created) return base::fail("could not create an event loop, {}", created.error());
+    platform::EventLoop& events = app.window.event_loop.emplace(std::move(*created));
+
+    open_gamepads(app);
+    if (!app.args.mute) open_sound(app);
+    TRY(open_window(app));
+    if (!app.args.game_path) app.args.game_path = find_sample_title();
+    TRY(start_initial_game(app));
+
+    const auto handle = [&](const platform::WindowEvent& event) { on_window_event(app, event); };
+    const auto frame = [&] { frame_driver(app); };
+    for (events.poll(handle, frame); !app.window.ending; events.poll(handle, frame)) frame();
+    return *app.window.ending;
+}
+
+void on_window_event(App& app, const platform::WindowEvent& event) {
+    std::visit(overloaded{
+                   [&](platform::KeyEvent key) { on_key_event(app, key); },
+                   [&](platform::CursorMoved position) { on_cursor_moved(app, position); },
+                   [&](platform::MouseButtonEvent button) { on_mouse_button(app, button); },
+                   [&](platform::FocusLost) { take_input_away(app); },
+                   [&](platform::CloseRequested) { app.window.ending.emplace(); },
+               },
+               event);
+}

@@ -1,0 +1,107 @@
+#include "frontend/window/size.h"
+
+#include <cmath>
+
+#include "base/sat.h"
+#include "frontend/app.h"
+#include "frontend/settings/store.h"
+
+namespace {
+
+struct Size {
+    f64 width = 0, height = 0;
+};
+
+/// Leaves room for the frame and the task bar. Both sizes are before the monitor's enlargement.
+Size fitted(Size size, const platform::Monitor& monitor) {
+    constexpr Size share{0.9, 0.86}, smallest{320, 360};
+    const f64 factor = std::max(monitor.scale_factor, 1.0f);
+    const Size room{monitor.size.width / factor * share.width, monitor.size.height / factor * share.height};
+    const f64 shrink = std::min(room.width / size.width, room.height / size.height);
+    if (room.width < smallest.width || room.height < smallest.height || shrink >= 1) return size;
+    return {std::max(std::round(size.width * shrink), smallest.width),
+            std::max(std::round(size.height * shrink), smallest.height)};
+}
+
+platform::PixelSize in_pixels(Size size, f64 factor) {
+    constexpr u32 longest_side = 16384;
+    const auto side = [&](f64 length) {
+        return std::min(base::sat<u32>(std::round(length * factor)), longest_side);
+    };
+    return {side(size.width), side(size.height)};
+}
+
+void request_size_for_layout(const App& app, platform::Window& window) {
+    window.request_inner_size(window_size_for_layout(app, window.monitor()));
+}
+
+} // namespace
+
+ScreenView screen_view(const App& app) {
+    const Settings& settings = app.effective_settings;
+    return {.layout = app.window.active_layout,
+            .orientation = app.window.active_orientation,
+            .top_shape = app.window.active_top_shape,
+            .stereo = settings.stereo,
+            .filter = settings.filter,
+            .integer_scale = settings.integer_scale,
+            .swap_eyes = settings.swap_eyes};
+}
+
+platform::PixelSize window_size_for_layout(const App& app, std::optional<platform::Monitor> monitor) {
+    const ScreenExtent extent = layout_extent(screen_view(app));
+    const Size base{std::ceil(extent.width), std::ceil(extent.height)};
+    const f64 scale = app.window.active_scale, factor = monitor ? monitor->scale_factor : 1;
+    if (app.effective_settings.integer_scale)
+        return in_pixels(base, std::max(std::round(scale * factor), 1.0));
+
+    const Size scaled{base.width * scale, base.height * scale};
+    return in_pixels(monitor && !app.args.scale ? fitted(scaled, *monitor) : scaled, factor);
+}
+
+void resize_window_for_layout(App& app) {
+    WindowState& state = app.window;
+    const Settings& settings = app.effective_settings;
+    auto active =
+        std::tie(state.active_scale, state.active_layout, state.active_orientation, state.active_top_shape);
+    const std::tuple wanted{scale_in_force(app.args, settings), settings.layout, settings.orientation,
+                            settings.top_shape};
+    if (active == wanted) return;
+    active = wanted;
+
+    if (!state.presenter) return;
+    platform::Window& window = state.presenter->window;
+    if (window.is_fullscreen())
+        state.resize_after_fullscreen = true;
+    else if (!window.is_maximized())
+        request_size_for_layout(app, window);
+}
+
+void toggle_fullscreen(App& app) {
+    WindowState& state = app.window;
+    if (!state.presenter) return;
+    platform::Window& window = state.presenter->window;
+    if (window.is_fullscreen()) {
+        window.set_fullscreen(false);
+        if (state.resize_after_fullscreen && !state.maximized_before_fullscreen)
+            request_size_for_layout(app, window);
+    } else {
+        state.maximized_before_fullscreen = window.is_maximized();
+        state.resize_after_fullscreen = false;
+        window.set_fullscreen(true);
+    }
+}
+
+void switch_layout_hotkey(App& app, Layout layout) {
+    auto& per_game = app.settings.per_game;
+    const auto program_id = running_program_id(app.game);
+    const auto own = program_id ? per_game.find(title_key(*program_id)) : per_game.end();
+    if (own != per_game.end() && own->second.layout)
+        own->second.layout = layout;
+    else
+        app.settings.layout = layout;
+
+    save_settings(app.settings);
+    app.effective_settings = effective_game_settings(app.settings, program_id);
+    resize_window_for_layout(app);
+}

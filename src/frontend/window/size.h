@@ -1,0 +1,22 @@
+// Keeps the window's size in step with the layout, orientation, top shape and scale that are in force.
+#pragma once
+
+#include "frontend/window/state.h"
+
+struct App;
+
+/// How the screens are shown now.
+ScreenView screen_view(const App& app);
+
+/// For the active layout and scale. Unless the scale is from the command line or whole, it is made to fit
+/// `monitor`, whose scale factor also enlarges it.
+platform::PixelSize window_size_for_layout(const App& app, std::optional<platform::Monitor> monitor);
+
+/// After the effective settings have changed. A size that the user has dragged stays unless one of the four
+/// did; a maximised window keeps its size, a fullscreen one until it is a window again.
+void resize_window_for_layout(App& app);
+
+void toggle_fullscreen(App& app);
+
+/// Changes the running title's own layout if it has one, else the general one, and saves it.
+void switch_layout_hotkey(App& app, Layout layout);

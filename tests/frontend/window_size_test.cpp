@@ -1,0 +1,78 @@
+#include <doctest/doctest.h>
+
+#include "frontend/settings/store.h"
+#include "frontend/ui/pass.h"
+#include "frontend/window/size.h"
+#include "support/playing.h"
+
+using namespace std::chrono_literals;
+using platform::Monitor;
+using platform::PixelSize;
+
+TEST_CASE("a new window has the layout's size, as far as the monitor has room") {
+    constexpr Monitor large{{3840, 2160}}, laptop{{1366, 768}};
+    struct Case {
+        Settings settings;
+        Monitor monitor;
+        std::optional<u32> scale_option;
+        PixelSize size;
+    };
+    const Case cases[] = {
+        {{}, large, {}, {800, 960}},
+        {{}, {large.size, 1.5f}, {}, {1200, 1440}},
+        {{.scale = 1, .layout = Layout::side_by_side, .top_shape = TopShape::wide16x9},
+         large,
+         {},
+         {747, 240}},
+        {{.scale = 0, .layout = Layout::top_only, .orientation = Orientation::east}, large, {}, {240, 400}},
+        {{.layout = Layout::top_only, .integer_scale = true}, {laptop.size, 1.25f}, {}, {1200, 720}},
+        {{.scale = 3}, laptop, {}, {550, 660}},
+        {{.scale = 3}, {{2732, 1536}, 2}, {}, {1100, 1320}},
+        {{}, laptop, 3, {1200, 1440}},
+        {{}, {{355, 768}}, {}, {800, 960}},
+        {{.layout = Layout::side_by_side}, laptop, ~0u, {16384, 7680}},
+    };
+    for (const Case& c : cases) {
+        INFO("case ", &c - cases);
+        CHECK(window_size_for_layout(App({.scale = c.scale_option}, c.settings), c.monitor) == c.size);
+    }
+}
+
+TEST_CASE_FIXTURE(Playing, "the window follows the layout, which is saved where the title takes it from") {
+    app.args.scale = app.window.active_scale = 1;
+    open_window({500, 500});
+    platform::Window& window = app.window.presenter->window;
+    boot("hello");
+    CHECK(window.inner_size() == PixelSize{500, 500});
+
+    const std::string key = title_key(*running_program_id(app.game));
+    app.settings.per_game[key].filter = Filter::sharp;
+    switch_layout_hotkey(app, Layout::side_by_side);
+    CHECK(window.inner_size() == PixelSize{720, 240});
+
+    toggle_fullscreen(app);
+    const PixelSize full = window.inner_size();
+    app.settings.per_game[key].layout = Layout::stacked;
+    switch_layout_hotkey(app, Layout::bottom_only);
+    CHECK(screen_view(app).layout == Layout::bottom_only);
+    CHECK(window.inner_size() == full);
+    toggle_fullscreen(app);
+    CHECK(window.inner_size() == PixelSize{320, 240});
+
+    Settings saved = load_settings();
+    CHECK(saved.layout == Layout::side_by_side);
+    CHECK(saved.per_game[key].layout == Layout::bottom_only);
+}
+
+TEST_CASE_FIXTURE(Playing, "a failed presentation ends nothing, two seconds of them end the program") {
+    const PresentError lost{.text = "lost"};
+    note_present_result(app.window, lost, now);
+    note_present_result(app.window, {}, now + 1s);
+    note_present_result(app.window, PresentError{.swapchain_recreated = true}, now + 1s);
+    note_present_result(app.window, lost, now + 2s);
+    note_present_result(app.window, lost, now + 3999ms);
+    CHECK_FALSE(app.window.ending);
+    CHECK(log.count("presentation failed: lost") == 2);
+    note_present_result(app.window, lost, now + 4s);
+    CHECK(app.window.ending.value().error().message == "presentation failed: lost");
+}

@@ -1,0 +1,153 @@
+"""The real program in a window on a display of its own, played through the X server. Every step waits for
+what the program prints or shows, never for a time."""
+
+import os
+import queue
+import struct
+import subprocess
+import threading
+import time
+from array import array
+
+from morvek_case import BUILD, TITLES, MorvekCase
+
+PATIENCE = 120
+RED, GREEN, BLUE, YELLOW = 0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00
+LEFT_EYE, RIGHT_EYE, BOTTOM = 0x304070, 0x704030, 0x306040
+# The X server's numbers for places on the keyboard.
+KEY_A, KEY_I, KEY_ENTER = "38", "31", "36"
+
+
+class WindowTest(MorvekCase):
+    def spawn(self, command: list, **options) -> subprocess.Popen:
+        process = self.enterContext(subprocess.Popen(command, cwd=self.folder, encoding="utf-8", **options))
+        self.addCleanup(process.kill)
+        return process
+
+    def start_display(self):
+        command = ["Xvfb", "-displayfd", "1", "-noreset", "-screen", "0", "1024x768x24", "-fbdir", self.folder]
+        server = self.spawn(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+        self.addCleanup(server.wait)
+        self.addCleanup(server.terminate)
+        self.display = {"DISPLAY": ":" + server.stdout.readline().strip()}
+
+    def start(self, *arguments, **variables):
+        environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
+                       "MORVEK_LOG": "info", "LP_NUM_THREADS": "0", **self.display, **variables}
+        self.program = self.spawn([BUILD / "bin" / "morvek", "--scale", "1", *arguments], env=environment,
+                                  stderr=subprocess.PIPE)
+        self.lines = queue.Queue()
+
+        def read():
+            for line in self.program.stderr:
+                self.lines.put(line)
+            self.lines.put(None)
+
+        threading.Thread(target=read, daemon=True).start()
+
+    def start_marks(self):
+        self.start("--mute", TITLES / "marks.cxi")
+        self.expect("[guest] ready")
+        self.window = self.tool("xdotool", "search", "--sync", "--name", "Morvek - marks").strip()
+        self.tool("xdotool", "windowmove", self.window, 0, 0, "windowfocus", "--sync", self.window)
+
+    def tool(self, *command) -> str:
+        return subprocess.run(list(map(str, command)), env={**os.environ, **self.display}, check=True,
+                              stdout=subprocess.PIPE, encoding="utf-8", timeout=PATIENCE).stdout
+
+    def expect(self, text: str):
+        while (line := self.lines.get(timeout=PATIENCE)) is not None:
+            if text in line:
+                return
+        self.fail(f"the program ended without saying {text}")
+
+    def do(self, action: str, answer: str):
+        self.tool("xdotool", *action.split())
+        self.expect(answer)
+
+    def eventually(self, look, wanted):
+        deadline = time.monotonic() + PATIENCE
+        while (seen := look()) != wanted and time.monotonic() < deadline:
+            time.sleep(0.02)
+        self.assertEqual(seen, wanted)
+
+    def pixels(self, points) -> dict:
+        dump = (self.folder / "Xvfb_screen0").read_bytes()
+        header = struct.unpack_from(">25I", dump)
+        start, row_size = header[0] + 12 * header[19], header[12]
+        return {(x, y): struct.unpack_from("<I", dump, start + y * row_size + 4 * x)[0] & 0xFFFFFF for x, y in points}
+
+    def expect_picture(self, colors: dict):
+        self.eventually(lambda: self.pixels(colors), colors)
+
+    def quit(self):
+        self.program.terminate()
+        self.assertEqual(self.program.wait(PATIENCE), 0)
+
+    def test_keys_are_places_and_a_click_lands_on_the_picture(self):
+        self.start_display()
+        self.tool("setxkbmap", "fr")
+        self.start_marks()
+        self.expect_picture({(1, 1): RED, (398, 1): GREEN, (41, 478): BLUE, (358, 478): YELLOW, (20, 400): 0})
+
+        # The key that types "q" here is where the A of other keyboards is: the console's Y.
+        self.do("keydown q", "buttons 800")
+        self.do(f"keyup {KEY_A}", "buttons 0")
+        self.do(f"keydown {KEY_I}", "circle 0 156")
+        self.do(f"keyup {KEY_I}", "circle 0 0")
+        self.do("mousemove 140 290 mousedown 1", "touch 100 50")
+        self.do("mouseup 1", "lifted")
+        self.do("mousedown 3 mousemove 150 290", "gravity -51 -509 0")
+        self.do("mouseup 3", "gravity 0 -512 0")
+
+        self.tool("xdotool", "key", "F9")
+        self.expect_picture({(398, 1): GREEN, (401, 1): RED, (718, 238): YELLOW})
+        self.do("mousemove 719 239 mousedown 1", "touch 319 239")
+        self.do("mouseup 1", "lifted")
+
+        self.tool("xdotool", "key", "Escape")
+        self.eventually(lambda: self.pixels([(1, 1)])[1, 1] >> 16 < 100, True)
+        self.tool("xdotool", "key", "Escape")
+        self.expect_picture({(1, 1): RED})
+
+        self.do(f"keydown {KEY_ENTER}", "the title exited")
+        self.eventually(lambda: self.tool("xdotool", "getwindowname", self.window), "Morvek\n")
+        self.quit()
+        self.assertIn('layout = "side_by_side"', self.settings.read_text())
+
+    def test_the_settings_turn_the_picture_and_show_both_eyes(self):
+        self.put(self.settings, b'orientation = "east"\nstereo = "interlaced"\nfilter = "pixels"\n')
+        self.start_display()
+        self.start_marks()
+        self.expect_picture({(470, 100): LEFT_EYE, (470, 101): RIGHT_EYE, (478, 1): RED, (9, 100): BOTTOM})
+        self.do("mousemove 200 50 mousedown 1", "touch 10 40")
+        self.quit()
+
+    def test_without_a_game_the_sample_title_turns_and_sounds(self):
+        self.start_display()
+        sound = self.folder / "sound.raw"
+        self.start(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(sound), SDL_AUDIO_FORMAT="F32")
+        self.expect("presenting with OpenGL instead")
+        self.expect("presenting with the opengl backend")
+        self.tool("xdotool", "search", "--sync", "--name", "Morvek - cube")
+
+        def loudest() -> float:
+            written = sound.read_bytes()
+            return max(array("f", written[:len(written) // 4 * 4]), default=0)
+
+        self.eventually(lambda: 0.02 < loudest() < 0.5, True)
+        self.quit()
+
+    def test_missing_devices_are_lines_in_the_log(self):
+        self.start_display()
+        self.start("--renderer", "software", "--test-pattern", SDL_AUDIO_DRIVER="none such")
+        self.expect("no sound, there is no sound output device")
+        self.expect("presenting with the none backend")
+        self.quit()
+
+    def test_what_cannot_start_ends_with_a_sentence(self):
+        self.assertIn("morvek: could not create an event loop, ", self.morvek(code=1).stderr)
+        run = self.morvek("--mute", code=1, SDL_VIDEO_DRIVER="dummy")
+        self.assertIn("morvek: could not start the Vulkan backend: no OpenGL configuration: ", run.stderr)
+        run = self.morvek("--mute", "--renderer", "none", "missing.cxi", code=1, SDL_VIDEO_DRIVER="dummy")
+        self.assertIn("morvek: could not open missing.cxi", run.stderr)

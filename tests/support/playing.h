@@ -1,0 +1,64 @@
+// The front end without a computer around it: its time passes only when it sleeps or a test says so, its
+// settings go to a folder of their own, and its hooks write down every call.
+#pragma once
+
+#include "frontend/app.h"
+#include "support/log_capture.h"
+#include "support/sandbox.h"
+
+/// Gives what its fields say.
+struct RecordingHooks : AppHooks {
+    /// The calls since the last time, with spaces between them.
+    std::string take_calls();
+
+    std::optional<HookFrame> frame;
+    std::optional<HookFrameReport> holding;
+    HookFrameReport report;
+    u32 added_buttons = 0;
+    bool takes_screens = false;
+    /// Called in the middle of each emulated frame.
+    std::function<void()> meanwhile = [] {};
+
+    PadInput filter_input(Memory&, const PadInput& input) override;
+    HookFrameReport after_frame(Memory&) override;
+    bool wants_screens() override;
+    void take_screens(PictureView top, PictureView bottom) override;
+    std::optional<HookFrame> drive_frame(const PadInput&) override;
+    std::optional<std::vector<StereoSample>> take_audio() override;
+    std::optional<HookFrameReport> overlay(const PadInput&) override;
+    void on_audio(std::span<const StereoSample>) override { note("on_audio"); }
+    void on_touch(TouchPoint point, bool pressed) override;
+    void hotkey_f2() override { note("f2"); }
+    void hotkey_f3() override { note("f3"); }
+    void hotkey_f4() override { note("f4"); }
+    void hotkey_f6() override { note("f6"); }
+    void hotkey_f12() override { note("f12"); }
+
+private:
+    void note(std::string_view call);
+
+    std::string calls;
+};
+
+struct Playing {
+    Playing();
+
+    /// One of titles/, such as "marks". Throws when it does not boot.
+    void boot(std::string_view title);
+    /// A window that nobody sees and nothing draws into.
+    void open_window(platform::PixelSize size);
+    void run_frames(u32 count);
+    System& system() { return *app.game.value().system; }
+
+    TempFolder folder;
+    ScopedVariable appdata{"APPDATA", base::path_to_text(folder.path)};
+    ScopedVariable cache{"LOCALAPPDATA", base::path_to_text(folder.path)};
+    ScopedVariable video{"SDL_VIDEO_DRIVER", "dummy"};
+    LogCapture log;
+
+    Instant now{};
+    /// Each wait, as the time at which it ended.
+    std::vector<Duration> sleeps, spins;
+    App app;
+    RecordingHooks& hooks;
+};

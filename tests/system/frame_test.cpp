@@ -1,0 +1,208 @@
+// The frame driver around a real console, on a clock of the test's.
+#include <doctest/doctest.h>
+
+#include "frontend/ui/pass.h"
+#include "recompiler/abi/contract.h"
+#include "support/playing.h"
+#include "support/titles.h"
+#include "support/virtual_gamepad.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr Duration period = 16'713'680ns;
+using Times = std::vector<Duration>;
+
+AudioQueue queue_of(const App& app) {
+    return app.audio->queue->with(std::identity{});
+}
+
+/// As if the device had begun to play.
+void start_playing(App& app) {
+    app.audio->queue->with([](AudioQueue& queue) { queue.waiting = false; });
+}
+
+} // namespace
+
+TEST_CASE_FIXTURE(Playing, "frames keep the console's pace, and a little lateness is caught up") {
+    run_frames(3600);
+    CHECK(now.time_since_epoch() == 60'169'248'000ns);
+
+    now = app.pacing.frame_clock = {};
+    sleeps.clear();
+    now += 150ms;
+    run_frames(9);
+    CHECK(sleeps == Times{9 * period});
+
+    now += 250ms;
+    run_frames(1);
+    CHECK(sleeps.back() == 10 * period + 250ms);
+}
+
+TEST_CASE("a presenter that waits for the display gives way to a late title, four times in a row") {
+    Pacing pacing;
+    std::string shown;
+    for (int frame = 0; frame < 11; ++frame) shown += skips_presentation(pacing, {}, frame != 7) ? '.' : '#';
+    CHECK(shown == "....#..#...");
+}
+
+TEST_CASE_FIXTURE(Playing, "fast-forward never sleeps, queues no sound, and presents once a period") {
+    app.audio.emplace();
+    boot("tone");
+    run_frames(10);
+    const size_t queued = queue_of(app).size();
+    CHECK(queued > 3000);
+
+    hooks.meanwhile = [&] { now += 2ms; };
+    app.held.turbo_key = true;
+    app.pacing.shown_frames = 0;
+    run_frames(25);
+    CHECK(sleeps.size() == 10);
+    CHECK(app.pacing.shown_frames == 3);
+    CHECK(queue_of(app).size() == queued);
+
+    app.held.turbo_key = false;
+    now += 100ms;
+    run_frames(1);
+    CHECK(queue_of(app).size() <= 512);
+    CHECK(sleeps.back() == 11 * period + 150ms);
+}
+
+TEST_CASE_FIXTURE(Playing, "a picture in between is followed by the title's own, half a frame later") {
+    boot("marks");
+    hooks.meanwhile = [&] { system().pacing.doubles_frame_rate = system().pacing.show_inbetween = true; };
+    run_frames(1);
+    CHECK(sleeps == Times{6'356'840ns, period});
+    CHECK(spins == Times{8'356'840ns});
+    CHECK(app.pacing.shown_frames == 2);
+    CHECK_FALSE(system().pacing.show_inbetween);
+
+    now += 20ms;
+    run_frames(1);
+    CHECK(app.pacing.shown_frames == 3);
+}
+
+TEST_CASE_FIXTURE(Playing, "the hooks are called in order, and only some of them for a stranger's title") {
+    boot("tone");
+    run_frames(2);
+    hooks.take_calls();
+    hooks.takes_screens = true;
+    hooks.added_buttons = button::x;
+    app.held.keyboard_pad.buttons = button::a;
+    run_frames(1);
+    const std::string all =
+        "drive_frame overlay filter_input after_frame wants_screens take_screens(384000,307200) on_audio";
+    CHECK(hooks.take_calls() == all);
+    CHECK(system().hid.input.buttons == (button::a | button::x));
+
+    const abi::LinkedTitle other{.program_id = 1};
+    app.linked_title = &other;
+    run_frames(1);
+    CHECK(hooks.take_calls() == "drive_frame overlay on_audio");
+    const ScopedVariable forced("YRB_COOP_MODE", "host");
+    run_frames(1);
+    CHECK(hooks.take_calls() == all);
+
+    for (bool* const reason : {&app.pacing.paused, &app.ui.menu_open, &app.ui.settings_open}) {
+        *reason = true;
+        run_frames(1);
+        *reason = false;
+    }
+    CHECK(hooks.take_calls() == "");
+    CHECK(app.game->frame_number == 5);
+    CHECK(app.pacing.shown_frames == 8);
+}
+
+TEST_CASE_FIXTURE(Playing, "the hooks can supply a frame or hold one, and the console then stands still") {
+    app.audio.emplace();
+    boot("marks");
+    hooks.frame = HookFrame{Picture{{1, 2, 3, 4}, 1, 1},
+                            Picture{{}, 32768, 32768},
+                            {.corner_text = "corner", .notification = "hello"}};
+    run_frames(1);
+    CHECK(hooks.take_calls() == "drive_frame take_audio");
+    CHECK(queue_of(app).size() > 0);
+    CHECK(screens_to_present(app).left.width == 1);
+    CHECK(screens_to_present(app).bottom.width == 320);
+
+    hooks.frame.reset();
+    hooks.holding.emplace();
+    run_frames(1);
+    CHECK(hooks.take_calls() == "drive_frame overlay");
+    CHECK(queue_of(app).size() == 0);
+    CHECK_FALSE(app.hook_display.corner_text);
+    CHECK(app.ui.toast->text == "hello");
+
+    start_playing(app);
+    run_frames(4);
+    CHECK_FALSE(queue_of(app).waiting);
+    run_frames(1);
+    CHECK(queue_of(app).waiting);
+    CHECK(app.game->frame_number == 0);
+}
+
+TEST_CASE_FIXTURE(Playing, "a title's end is told, and the frames go on without it") {
+    boot("hello");
+    run_frames(2);
+    CHECK(log.count("the title exited") == 1);
+    CHECK_FALSE(app.game);
+    CHECK_FALSE(app.ui.notice);
+
+    boot("marks");
+    system().diagnostics.fatal_errors = {"a", "b"};
+    system().faulted = true;
+    run_frames(2);
+    CHECK(app.ui.notice == "The game stopped on a fault. a; b");
+    CHECK_FALSE(app.game);
+    CHECK(now.time_since_epoch() == 4 * period);
+}
+
+TEST_CASE_FIXTURE(Playing, "a title that asks for text waits, and the menu key answers it") {
+    open_window({400, 480});
+    boot("services");
+    run_frames(8);
+    hooks.added_buttons = button::start;
+    run_frames(8);
+    REQUIRE(system().apt.keyboard);
+    const u64 asked_at = app.game->frame_number;
+    run_frames(2);
+    CHECK(app.game->frame_number == asked_at);
+
+    set_menu_open(app, true);
+    run_frames(5);
+    CHECK(log.has("keyboard: result 2"));
+}
+
+TEST_CASE_FIXTURE(Playing, "a gamepad plays from when it is plugged in until it is pulled out") {
+    app.gamepads.hub = *platform::GamepadHub::start();
+    boot("marks");
+    run_frames(10);
+    std::optional<VirtualGamepad> gamepad(std::in_place, "Test pad");
+    const auto set = [&](auto control, auto value) {
+        gamepad->set(control, value);
+        run_frames(2);
+    };
+    run_frames(1);
+    set(VirtualGamepad::east, true);
+    set(VirtualGamepad::dpad_up, true);
+    set(VirtualGamepad::left_y, -32768);
+    set(VirtualGamepad::right_trigger, 1000);
+    CHECK((system().hid.input.buttons & button::zr) != 0);
+    set(VirtualGamepad::right_stick, true);
+    CHECK(app.pacing.turbo_active);
+
+    app.ui.binding_button = 12;
+    set(VirtualGamepad::left_stick, true);
+    CHECK(app.gamepads.pad_bindings.zl == platform::GamepadButton::LeftThumb);
+    set(VirtualGamepad::guide, true);
+    CHECK(app.ui.menu_open);
+
+    gamepad.reset();
+    set_menu_open(app, false);
+    run_frames(2);
+    CHECK(printed_text(system()).ends_with(
+        "ready\nbuttons 1\nbuttons 41\nbuttons 1\ncircle 0 156\nbuttons 0\ncircle 0 0\n"));
+    CHECK(log.has("controller connected, Test pad"));
+    CHECK(log.has("controller disconnected"));
+}
