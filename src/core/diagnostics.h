@@ -20,6 +20,12 @@ struct InstructionTrail {
     u64 count = 0;
 
     void note(u32 address) { entries[count++ % length] = address; }
+    /// `address_of(i)` for each i below `steps`; those that would be overwritten are not asked for.
+    void note_each(u64 steps, auto address_of) {
+        const u64 overwritten = steps > length ? steps - length : 0;
+        count += overwritten;
+        for (u64 step = overwritten; step < steps; ++step) note(address_of(step));
+    }
     /// At most that many, the oldest first.
     std::vector<u32> latest(size_t most) const;
 };

@@ -11,3 +11,7 @@ inline std::filesystem::path puppet_program() {
 inline std::filesystem::path sample_library(int abi, int generation) {
     return *base::program_dir() / fmt::format("library_{}_{}{}", abi, generation, base::library_extension);
 }
+
+inline std::filesystem::path handmade_library() {
+    return *base::program_dir() / fmt::format("handmade{}", base::library_extension);
+}

@@ -31,11 +31,12 @@ void return_holdings(const RunLink& link, const abi::Context& context) {
 }
 
 void copy_trail(const abi::Context& context, InstructionTrail& trail) {
-    // Code of version 7 answers only ticks, and keeps no trail of them.
-    const bool has_trail = context.done != 0;
-    const u32 calls = has_trail ? context.done : context.ticks;
-    for (u32 call = calls - std::min(calls, abi::recomp_trail); call < calls; ++call)
-        trail.note(has_trail ? context.trail[call % abi::recomp_trail] : context.tick_at);
+    if (context.done != 0) {
+        trail.note_each(context.done, [&](u64 call) { return context.trail[call % abi::recomp_trail]; });
+    } else {
+        // Code of version 7 answers only ticks, and keeps no trail of them.
+        trail.note_each(context.ticks, [&](u64) { return context.tick_at; });
+    }
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include "core/recompiled/spin_loop.h"
 #include "recompiler/abi/contract.h"
 
+struct InstructionTrail;
 struct RunLink;
 
 /// What the trail tells of a loop.

@@ -20,12 +20,6 @@ u64 cost_of(const SvcLogEntry& call) {
     return call.svc == svc_get_tick ? get_system_tick_cycles : 0;
 }
 
-void replay_trail(InstructionTrail& trail, const LoopRound& round, u64 calls) {
-    const u64 overwritten = calls - std::min<u64>(calls, InstructionTrail::length);
-    trail.count += overwritten;
-    for (u64 call = overwritten; call < calls; ++call) trail.note(round.log[call % round.log.size()].site);
-}
-
 /// When the first call of the rounds is over that ends at `due` or later.
 std::optional<u64> first_call_ending_from(const LoopRound& round, u64 now, u64 rounds, u64 due) {
     const u64 whole_rounds = due > now ? (due - now) / round.cycles : 0;
@@ -75,7 +69,8 @@ bool verify_spin_loop(System& system, CodeRegistry& registry, const SpinLoop& lo
 SpinSkip skip_spin_loop(System& system, const SpinLoop& loop, u64 now, u64 rounds) {
     const LoopRound& round = loop.round;
     const u64 calls = rounds * round.log.size();
-    replay_trail(system.diagnostics.instruction_trail, round, calls);
+    system.diagnostics.instruction_trail.note_each(
+        calls, [&](u64 call) { return round.log[call % round.log.size()].site; });
 
     u64& next_pass = system.clocks.next_reschedule_tick;
     while (const auto pass = first_call_ending_from(round, now, rounds, next_pass))

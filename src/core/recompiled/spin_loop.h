@@ -4,8 +4,6 @@
 
 #include "core/recompiled/probe.h"
 
-struct InstructionTrail;
-
 /// The state at its head depends on nothing but the time, so a round can begin at any later one.
 struct SpinLoop {
     ThreadSlot thread = 0;

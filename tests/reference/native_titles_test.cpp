@@ -1,0 +1,64 @@
+// Our titles on the whole console, recompiled against interpreted.
+#include <doctest/doctest.h>
+
+#include "base/hash.h"
+#include "support/native_title.h"
+
+namespace {
+
+constexpr u32 frames_to_the_end = 60;
+
+/// Of the title's code, constants and variables.
+u64 memory_digest(System& system) {
+    const ExHeader& exheader = system.title.game->exheader;
+    std::vector<u8> bytes(exheader.data.address + exheader.data.size + exheader.bss_size -
+                          exheader.text.address);
+    system.memory.read_bytes(exheader.text.address, bytes);
+    return base::fnv1a(bytes);
+}
+
+std::unique_ptr<System> run_to_the_end(std::unique_ptr<System> system) {
+    REQUIRE(run_frames(*system, frames_to_the_end) == StepOutcome::exited);
+    return system;
+}
+
+/// With every system call left to the run loop.
+std::unique_ptr<System> boot_plainly(const NativeTitle& title) {
+    auto system = title.boot({.spin_detection = false});
+    system->recompiled.registry->answers_in_place = false;
+    return system;
+}
+
+} // namespace
+
+TEST_CASE("compute ends with the interpreter's results and memory") {
+    const NativeTitle title("compute");
+    const auto interpreted = run_to_the_end(boot_title("compute"));
+    const auto native = run_to_the_end(title.boot());
+    CHECK(printed_text(*native) == expected_text("compute"));
+    CHECK(memory_digest(*native) == memory_digest(*interpreted));
+    CHECK(interpreted_percent(*native) < 1);
+}
+
+TEST_CASE("threads does the same on translated code, and exactly the same whoever answers its calls") {
+    constexpr u32 frames = 30;
+    const NativeTitle title("threads");
+    const auto interpreted = boot_title("threads"), native = title.boot(), plain = boot_plainly(title);
+    for (System* system : {interpreted.get(), native.get(), plain.get()}) run_frames(*system, frames);
+    CHECK(printed_text(*native) == printed_text(*interpreted));
+    // Not the interpreter's: the title keeps ticks, and translated code is charged for whole blocks.
+    CHECK(memory_digest(*native) == memory_digest(*plain));
+    CHECK(native->cpu.cycles == plain->cpu.cycles);
+}
+
+TEST_CASE("spin sees the same ticks whether its calls are dispatched, answered in place or skipped") {
+    const NativeTitle title("spin");
+    const auto plain = run_to_the_end(boot_plainly(title));
+    const auto in_place = run_to_the_end(title.boot({.spin_detection = false}));
+    const auto skipping = run_to_the_end(title.boot());
+    CHECK(printed_text(*in_place) == printed_text(*plain));
+    CHECK(printed_text(*skipping) == printed_text(*plain));
+    CHECK(skipping->clocks.recompiled_instructions == plain->clocks.recompiled_instructions);
+    CHECK(skipping->recompiled.spin.skipped_cycles > skipping->cpu.cycles / 2);
+    CHECK(memory_digest(*skipping) == memory_digest(*run_to_the_end(boot_title("spin"))));
+}
