@@ -1,7 +1,7 @@
 // What the console adds to translated code: entering it, its system calls, its watched stores, and looking
 // for it while interpreting.
 #include <algorithm>
-#include <chrono>
+#include <ctime>
 
 #include "core/recompiled/run.h"
 #include "support/handmade_console.h"
@@ -12,16 +12,15 @@ namespace {
 using Console = HandmadeConsole;
 using Engine = Console::Engine;
 
-/// The best of several tries, in nanoseconds. `prepare` gives what `work` works on.
+/// The best of several tries, in nanoseconds of processor time. `prepare` gives what `work` works on.
 f64 best_time(auto prepare, auto work) {
-    constexpr int tries = 7;
+    constexpr int tries = 15;
     f64 best = std::numeric_limits<f64>::max();
     for (int attempt = 0; attempt < tries; ++attempt) {
         const auto subject = prepare();
-        const auto start = std::chrono::steady_clock::now();
+        const std::clock_t start = std::clock();
         work(*subject);
-        best = std::min(
-            best, std::chrono::duration<f64, std::nano>(std::chrono::steady_clock::now() - start).count());
+        best = std::min(best, static_cast<f64>(std::clock() - start) * 1e9 / CLOCKS_PER_SEC);
     }
     return best;
 }
@@ -40,7 +39,8 @@ void measure_entry() {
 
 /// Of a round that reads the clock, stores it, and takes and releases a mutex.
 f64 round_time(Engine engine, bool watched) {
-    constexpr u32 wait = 80'000'000, round_cycles = 159;
+    // Within one time slice: after that, the scheduler wants to see every release.
+    constexpr u32 wait = 16'000'000, round_cycles = 159;
     const auto prepare = [=] {
         auto console = std::make_unique<Console>(engine);
         console->prepare_locker();

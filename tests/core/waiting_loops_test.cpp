@@ -5,6 +5,7 @@
 
 #include <fmt/ranges.h>
 
+#include "core/recompiled/run_link.h"
 #include "support/fake_renderer.h"
 #include "support/handmade_console.h"
 #include "support/log_capture.h"
@@ -146,6 +147,24 @@ TEST_CASE("a wait for several objects takes in place what the dispatcher would")
             CHECK(console.kernel.objects.get<Semaphore>(full.id)->count == 8);
         }
     }
+}
+
+TEST_CASE("code of version 7 is lent no mutex, and keeps no trail of its ticks") {
+    Console console;
+    console.registry().code.abi = 7;
+    console.prepare_locker();
+    console.cpu.r[7] = 5000;
+    REQUIRE(console.run_from(Console::locker));
+    CHECK(console.registry().sites.wait + console.registry().sites.release == 0);
+
+    RunLink link{{console.system, console.registry()}};
+    link.start_budget = 1000;
+    abi::Context context{.tick_end = 1000, .tick_last = 320, .tick_cost = 150, .tick_at = 0x44, .ticks = 3};
+    after_recompiled_run(link, context);
+    CHECK(console.cpu.cycles == 470);
+    CHECK(link.instructions == 20);
+    CHECK(console.system.diagnostics.instruction_trail.latest(4) ==
+          std::vector<u32>{Console::locker + 36, 0x44, 0x44, 0x44});
 }
 
 TEST_CASE("a probe leaves what the GPU drew to the real store") {

@@ -62,3 +62,37 @@ TEST_CASE("spin sees the same ticks whether its calls are dispatched, answered i
     CHECK(skipping->recompiled.spin.skipped_cycles > skipping->cpu.cycles / 2);
     CHECK(memory_digest(*skipping) == memory_digest(*run_to_the_end(boot_title("spin"))));
 }
+
+TEST_CASE("modules run translated wherever they are loaded") {
+    const NativeTitle title("modules");
+    const auto native = run_to_the_end(title.boot());
+    CHECK(printed_text(*native) == expected_text("modules"));
+    CHECK(memory_digest(*native) == memory_digest(*run_to_the_end(boot_title("modules"))));
+    CHECK(interpreted_percent(*native) < 1);
+    CHECK(native->recompiled.registry->code.placements.empty());
+}
+
+TEST_CASE("any one function may go stale, the divisions under the natives too") {
+    const NativeTitle title("variety");
+    const std::string expected = printed_text(*run_to_the_end(boot_title("variety")));
+    const auto keeps_library_loaded = title.boot();
+    const abi::Origins& origins = *keeps_library_loaded->recompiled.registry->code.origins;
+
+    for (u32 function = 0; function < origins.count; ++function) {
+        const u32 address = origins.functions[function].start;
+        CAPTURE(address);
+        auto system = title.boot();
+        CodeRegistry& registry = *system->recompiled.registry;
+        // An earlier turn may have switched them off, in the library that all share.
+        registry.natives_wanted = true;
+
+        // The marks stay until the next check, so the interpreter finds the right code.
+        const u32 word = bus_read32(system->memory, address);
+        system->memory.invalidate_word(address, word ^ 1);
+        count_changed_functions(registry, system->memory);
+        system->memory.invalidate_word(address, word);
+        CHECK(origins.stale[function] == 1);
+        CHECK((lookup_entry(registry, address) == nullptr));
+        CHECK(printed_text(*run_to_the_end(std::move(system))) == expected);
+    }
+}
