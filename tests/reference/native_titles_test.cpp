@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 
 #include "base/hash.h"
+#include "core/loader/library.h"
 #include "support/native_title.h"
 
 namespace {
@@ -61,6 +62,13 @@ TEST_CASE("spin sees the same ticks whether its calls are dispatched, answered i
     CHECK(skipping->clocks.recompiled_instructions == plain->clocks.recompiled_instructions);
     CHECK(skipping->recompiled.spin.skipped_cycles > skipping->cpu.cycles / 2);
     CHECK(memory_digest(*skipping) == memory_digest(*run_to_the_end(boot_title("spin"))));
+
+    // It may also begin in the interpreter, and be given its library between any two frames.
+    const auto swapping = boot_title("spin");
+    swapping->config.recompiled = true;
+    while (run_frame(*swapping) == StepOutcome::running) REQUIRE(hot_swap_library(*swapping, title.library));
+    CHECK(swapping->recompiled.spin.skipped_cycles > 0);
+    CHECK(memory_digest(*swapping) == memory_digest(*skipping));
 }
 
 TEST_CASE("modules run translated wherever they are loaded") {

@@ -5,38 +5,13 @@
 #include <stdexcept>
 
 #include "base/files.h"
+#include "core/recompiled/context.h"
 #include "recompiler/toolchain/compile.h"
 
 namespace {
 
 constexpr size_t cache_size = 0x1000;
 constexpr uintptr_t stack_allowance = 1 << 20;
-
-void copy_in(abi::Context& context, const Cpu& cpu) {
-    std::copy(cpu.r.begin(), cpu.r.end(), context.r);
-    context.n = cpu.cpsr.n;
-    context.z = cpu.cpsr.z;
-    context.c = cpu.cpsr.c;
-    context.v = cpu.cpsr.v;
-    context.q = cpu.cpsr.q;
-    context.ge = cpu.cpsr.ge;
-    context.thumb = cpu.cpsr.thumb;
-    context.exclusive = cpu.exclusive.has_value();
-    context.exclusive_address = cpu.exclusive.value_or(0);
-    context.tls = cpu.tpidruro;
-}
-
-void copy_out(Cpu& cpu, const abi::Context& context) {
-    std::copy_n(context.r, cpu.r.size(), cpu.r.begin());
-    cpu.cpsr.n = context.n;
-    cpu.cpsr.z = context.z;
-    cpu.cpsr.c = context.c;
-    cpu.cpsr.v = context.v;
-    cpu.cpsr.q = context.q;
-    cpu.cpsr.ge = context.ge;
-    cpu.cpsr.thumb = context.thumb;
-    cpu.exclusive = context.exclusive ? std::optional(context.exclusive_address) : std::nullopt;
-}
 
 NativeHost& host_of(abi::Context* context) {
     return *static_cast<NativeHost*>(context->user);
@@ -53,7 +28,7 @@ template <class T> void write(abi::Context* context, u32 address, T value) {
 void interpret(abi::Context* context, u32 address, u32 opcode) {
     NativeHost& host = host_of(context);
     Cpu& cpu = host.cpu;
-    copy_out(cpu, *context);
+    store_registers(*context, cpu);
     const bool thumb = cpu.cpsr.thumb;
     const u32 size = thumb ? 2 : 4;
     cpu.r[reg_pc] = address + 2 * size;
@@ -65,7 +40,7 @@ void interpret(abi::Context* context, u32 address, u32 opcode) {
     const bool branched = std::exchange(cpu.branched, false);
     if (!branched) cpu.r[reg_pc] = address + size;
     if (branched || host.event || cpu.cpsr.thumb != thumb) context->exit = abi::EXIT_UNWIND;
-    copy_in(*context, cpu);
+    load_registers(*context, cpu);
 }
 
 abi::Code lookup(abi::Context* context, u32 address) {
@@ -146,9 +121,9 @@ u32 NativeHost::enter() {
     event = {};
     const abi::Code entry = lookup(cpu.r[reg_pc] | u32{cpu.cpsr.thumb});
     if (!entry) return abi::EXIT_UNWIND;
-    copy_in(context, cpu);
+    load_registers(context, cpu);
     context.exit = abi::EXIT_NONE;
     entry(&context);
-    copy_out(cpu, context);
+    store_registers(context, cpu);
     return context.exit;
 }
