@@ -19,12 +19,13 @@ constexpr std::pair<SDL_GLAttr, int> wishes[] = {
 
 } // namespace
 
-base::Result<Window> create_gl_window(const WindowAttributes& attributes) {
+base::Result<Window> create_gl_window(const WindowAttributes& attributes, bool multisampled) {
     for (const auto& [attribute, value] : wishes) SDL_GL_SetAttribute(attribute, value);
 
     // SDL cannot list the configurations, so each number of samples is tried in turn.
     base::Error failure;
     for (const int samples : {16, 8, 4, 2, 0}) {
+        if (samples > 0 && !multisampled) continue;
         SDL_GL_SetAttribute(SDL_GL_MULTISAMPLEBUFFERS, samples > 0);
         SDL_GL_SetAttribute(SDL_GL_MULTISAMPLESAMPLES, samples);
         auto window = Window::create(attributes, Surface::opengl);
@@ -51,6 +52,13 @@ base::Result<GlContext> GlContext::create(Window& window) {
         return base::fail("could not make the context current: {}", sdl_error());
     SDL_GL_SetSwapInterval(1);
     return context;
+}
+
+bool GlContext::is_software() const {
+    constexpr u32 gl_renderer = 0x1F01;
+    const auto get_string = reinterpret_cast<const char* (*)(u32)>(gl_get_proc_address("glGetString"));
+    const char* name = get_string ? get_string(gl_renderer) : nullptr;
+    return name && (SDL_strstr(name, "llvmpipe") || SDL_strstr(name, "softpipe"));
 }
 
 base::Result<void> GlContext::swap_buffers() {

@@ -8,8 +8,8 @@ struct SDL_GLContextState;
 
 namespace platform {
 
-/// With 8 bits a channel, depth and stencil, and as many samples as the driver has.
-base::Result<Window> create_gl_window(const WindowAttributes& attributes);
+/// With 8 bits a channel, depth and stencil, and with `multisampled` as many samples as the driver has.
+base::Result<Window> create_gl_window(const WindowAttributes& attributes, bool multisampled);
 
 /// Null for an entry point that the driver lacks.
 void* gl_get_proc_address(const char* name);
@@ -18,6 +18,9 @@ class GlContext {
 public:
     /// OpenGL 3.3, for a window from `create_gl_window`.
     static base::Result<GlContext> create(Window& window);
+
+    /// Whether the processor does the drawing, as in most virtual machines.
+    bool is_software() const;
 
     /// Waits for the vertical blank where the driver can.
     base::Result<void> swap_buffers();

@@ -8,11 +8,14 @@ base::Result<Presenter> create_empty(const platform::WindowAttributes& attribute
     return Presenter{std::move(*window), NoBackend{}};
 }
 
-base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& attributes) {
-    auto window = platform::create_gl_window(attributes);
+base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& attributes,
+                                           bool multisampled = true) {
+    auto window = platform::create_gl_window(attributes, multisampled);
     TRY(window);
     auto context = platform::GlContext::create(*window);
     TRY(context);
+    // In software, samples more than double a frame's cost and change nothing in upright rectangles.
+    if (multisampled && context->is_software()) return create_with_opengl(attributes, false);
     auto screens = GlScreenPresenter::create(platform::gl_get_proc_address);
     TRY(screens);
     return Presenter{std::move(*window), GlBackend{std::move(*context), std::move(*screens)}};
