@@ -66,6 +66,10 @@ bool draws_nowhere_unasked() {
 base::Result<EventLoop> EventLoop::create() {
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+    // Wayland cannot work without this folder, and would complain of it on standard error.
+    if (!base::on_windows && !base::environment_variable("XDG_RUNTIME_DIR") &&
+        base::environment_variable("DISPLAY"))
+        SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, "x11", SDL_HINT_DEFAULT);
     auto video = Subsystem::start(SDL_INIT_VIDEO);
     TRY(video);
     if (draws_nowhere_unasked()) return base::fail("there is no display");
