@@ -36,7 +36,7 @@ static void lean(Play* play, Input input) {
 }
 
 static void hop(Play* play, Input input) {
-    const float jump = 0.075f, gravity = 0.007f, highest = 0.6f;
+    const float jump = 0.04f, gravity = 0.004f, highest = 0.3f;
     for (u32 face = 0; face < FACE_COUNT; ++face) {
         if (!(input.held & ~play->before.held & chime_buttons[face])) continue;
         play->rising = jump;
