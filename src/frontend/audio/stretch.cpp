@@ -40,7 +40,8 @@ std::array<f32, lanes> likeness(const std::array<f32, step>& wanted, const f32* 
     std::array<f32, lanes> score{}, energy;
     energy.fill(1e-9f);
     for (size_t k = 0; k < step; ++k) {
-#pragma GCC unroll 16
+        // Four vectors of four: unrolled, the sums stay in registers.
+#pragma GCC unroll 4
         for (size_t lane = 0; lane < lanes; ++lane) {
             score[lane] += wanted[k] * samples[k + lane];
             energy[lane] += samples[k + lane] * samples[k + lane];
