@@ -3,7 +3,7 @@
 #include "frontend/input/gamepad_pad.h"
 #include "frontend/input/keyboard_pad.h"
 #include "frontend/input/pointer.h"
-#include "frontend/window/loop.h"
+#include "frontend/start/windowed.h"
 #include "support/playing.h"
 
 using namespace platform;

@@ -2,8 +2,8 @@
 
 #include "base/log/log.h"
 #include "frontend/app.h"
+#include "frontend/apply_settings.h"
 #include "frontend/input/controls.h"
-#include "frontend/settings/apply.h"
 
 namespace {
 

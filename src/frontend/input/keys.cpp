@@ -2,10 +2,10 @@
 
 #include "base/log/log.h"
 #include "frontend/app.h"
+#include "frontend/apply_settings.h"
 #include "frontend/input/controls.h"
 #include "frontend/input/keyboard_pad.h"
 #include "frontend/input/pointer.h"
-#include "frontend/settings/apply.h"
 #include "frontend/window/size.h"
 
 namespace {

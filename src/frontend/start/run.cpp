@@ -10,7 +10,7 @@
 #include "frontend/start/headless.h"
 #include "frontend/start/identity.h"
 #include "frontend/start/usage.h"
-#include "frontend/window/loop.h"
+#include "frontend/start/windowed.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "frontend/window/loop.h"
+#include "frontend/start/windowed.h"
 
 #include "base/files.h"
 #include "base/log/log.h"

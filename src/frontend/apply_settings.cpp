@@ -1,4 +1,4 @@
-#include "frontend/settings/apply.h"
+#include "frontend/apply_settings.h"
 
 #include "frontend/app.h"
 #include "frontend/settings/store.h"
