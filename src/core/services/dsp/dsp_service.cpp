@@ -6,9 +6,9 @@
 
 #include "base/bytes.h"
 #include "base/log/log.h"
+#include "core/gpu_view.h"
 #include "core/services/answers.h"
 #include "core/services/dsp/dsp_aac.h"
-#include "gpu/memory_view.h"
 
 #include "core/system.h"
 
@@ -86,11 +86,7 @@ void read_pipe(System& system, CommandBuffer request) {
     const u32 address = static_buffer(system.memory, request.tls, 0).address;
     const auto bytes = take_from_pipe(system.dsp, pipe, size);
     const auto count = static_cast<u32>(bytes.size());
-    if (address != 0 && count != 0) {
-        GpuMemoryView view{system.memory, system.kernel.linear_base};
-        write_back_region(system.gpu, view, address, count);
-        system.memory.write_bytes(address, bytes);
-    }
+    if (address != 0) write_bytes_coherent(system, address, bytes);
     logger.debug("dsp: pipe {} gave {} of {} bytes to 0x{:08X}", pipe, count, size, address);
     reply(request, {}, {count}, {static_buffer_descriptor(count, 0), address});
 }
