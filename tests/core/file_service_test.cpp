@@ -267,3 +267,10 @@ TEST_CASE_FIXTURE(Files, "a hostile state reaches nothing outside the user folde
     CHECK(*base::read_text_file(victim / "file") == "mine");
     CHECK(*base::list_folder(path) == std::vector{*this / "user", victim});
 }
+
+TEST_CASE_FIXTURE(Files, "an endless path is refused, and never taken for its beginning") {
+    const std::string name = "save" + std::string(0x9000, '/') + "other";
+    memory.write_bytes(file_path, base::bytes_of(name));
+    CHECK(user({0x08030204, 0, sd_card, 1, 0, 3, 0xFFFFFFFF, 6, 0, 0, 0, 0, file_path})[1] == 0xE0E046BE);
+    CHECK(base::list_folder(in_user_dir("sdmc"))->empty());
+}

@@ -120,4 +120,5 @@ TEST_CASE("a saved path finds its place in this computer's user folder") {
     };
     for (const auto& [saved, tail] : cases)
         CHECK(rebase_host_path(saved, user).value_or("none") == (tail ? user / tail : "none"));
+    CHECK(rebase_host_path("/user/kim/data/user/sdmc/a", "user") == "user/sdmc/a");
 }

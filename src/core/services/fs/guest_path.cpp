@@ -5,9 +5,13 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "core/services/fs/host_paths.h"
 #include "memory/memory.h"
 
 namespace {
+
+/// Enough of a path to have it refused as too long: what is cut off must never make it name something else.
+constexpr u32 most_characters = longest_path + 1;
 
 std::vector<u8> first_bytes(Memory& memory, u32 address, u32 size, u32 limit) {
     std::vector<u8> bytes(std::min(size, limit));
@@ -17,7 +21,7 @@ std::vector<u8> first_bytes(Memory& memory, u32 address, u32 size, u32 limit) {
 
 std::string read_utf16(Memory& memory, GuestPath path) {
     std::u16string text;
-    for (u32 index = 0; index < path.size / 2; ++index) {
+    for (u32 index = 0; index < std::min(path.size / 2, most_characters); ++index) {
         const char16_t unit = bus_read16(memory, path.address + 2 * index);
         if (unit == 0) break;
         text.push_back(unit);
@@ -34,7 +38,7 @@ std::string read_fs_path(Memory& memory, GuestPath path) {
     case PathType::binary:
         return fmt::format("<binary {}>",
                            byte_list_text(first_bytes(memory, path.address, path.size, most_shown)));
-    case PathType::ascii: return memory.read_cstring(path.address, path.size);
+    case PathType::ascii: return memory.read_cstring(path.address, std::min(path.size, most_characters));
     case PathType::utf16: return read_utf16(memory, path);
     }
     return "<invalid>";

@@ -10,9 +10,6 @@ namespace {
 using Path = std::filesystem::path;
 using Elements = std::vector<std::string>;
 
-/// No host takes a longer path, and this keeps the work on one small.
-constexpr size_t longest_path = 0x8000;
-
 std::string id_text(u64 id) {
     return fmt::format("{:016X}", id);
 }
@@ -67,10 +64,7 @@ bool is_archive_folder_name(const Elements& elements, size_t index) {
 }
 
 /// The first of the elements that lay below the user folder of whoever saved them.
-std::optional<size_t> find_tail(const Elements& elements, const Elements& user_dir) {
-    if (elements.size() > user_dir.size() && std::equal(user_dir.begin(), user_dir.end(), elements.begin()))
-        return user_dir.size();
-
+std::optional<size_t> find_tail(const Elements& elements) {
     size_t after_user = elements.size();
     while (after_user > 0 && !base::equal_ignoring_ascii_case(elements[after_user - 1], "user")) --after_user;
     if (is_archive_folder_name(elements, after_user)) return after_user;
@@ -121,7 +115,10 @@ FsOutcome<Path> host_archive_resolve(const Path& folder, std::string_view path) 
 std::optional<Path> rebase_host_path(const Path& saved, const Path& user_dir) {
     if (saved.native().size() > longest_path) return std::nullopt;
     const Elements elements = downward_elements(saved);
-    const auto tail = find_tail(elements, downward_elements(user_dir));
+    const Elements own = downward_elements(user_dir);
+    const bool is_own = saved.has_root_directory() == user_dir.has_root_directory() &&
+                        elements.size() > own.size() && std::equal(own.begin(), own.end(), elements.begin());
+    const auto tail = is_own ? own.size() : find_tail(elements);
     if (!tail) return std::nullopt;
     return append_plain_names(user_dir, std::span(elements).subspan(*tail));
 }

@@ -9,6 +9,9 @@
 #include "base/environment.h"
 #include "core/services/fs/results.h"
 
+/// No host takes a longer path, and this keeps the work on one small.
+inline constexpr u32 longest_path = 0x8000;
+
 std::filesystem::path savedata_dir(const std::filesystem::path& user_dir, u64 program_id);
 std::filesystem::path extdata_dir(const std::filesystem::path& user_dir, u64 id, bool shared);
 std::filesystem::path system_save_dir(const std::filesystem::path& user_dir, u64 id);
