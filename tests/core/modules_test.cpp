@@ -236,6 +236,15 @@ TEST_CASE_FIXTURE(Loader, "tables are walked in proportion to the module, whatev
     CHECK(memory.unmapped_accesses.total < 100'000);
 }
 
+TEST_CASE_FIXTURE(Loader, "an image that mirrors stretch over gigabytes has tables of a bounded size") {
+    constexpr u32 start = 0x40000000, size = 0x40000000;
+    shapes.set(cro::indexed_exports.count_at(), 0xFFFFFFFF);
+    write_bytes(buffers, shapes.bytes);
+    for (u32 done = 0; done < size; done += buffers_size) memory.mirror(start + done, buffers, buffers_size);
+    CHECK(request("ldr:ro", {0x000402C2, start, 0, size, data, 0, 0x100, bss, 0x100, 1, 0})[1] == 0);
+    CHECK(system.modules.loaded.back().indexed_exports.size() <= 4 << 20);
+}
+
 TEST_CASE("modules with any words in them come and go") {
     std::mt19937 random(1);
     for (int round = 0; round < 300; ++round) {

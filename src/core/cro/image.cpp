@@ -10,6 +10,9 @@ namespace {
 
 constexpr u32 longest_name = 512;
 
+/// Far more than any module has. Mirrors can make all 4 GiB look like one image.
+constexpr u32 most_table_bytes = 16 << 20;
+
 /// A load passes over no table more than three times.
 constexpr u64 walks_allowed = 8;
 
@@ -26,9 +29,10 @@ CroSegment segment_at(Memory& memory, u32 entry) {
 
 CroImage::CroImage(Memory& guest_memory, u32 base_address, u32 given_size)
     : memory(guest_memory), base(base_address), size(given_size) {
-    while (extent < size && memory.is_mapped(static_cast<u32>(base + extent))) extent += page_size;
+    const u32 limit = std::min(size, most_table_bytes);
+    while (extent < limit && memory.is_mapped(static_cast<u32>(base + extent))) extent += page_size;
     allowance = walks_allowed * extent;
-    extent = std::min<u64>(extent, size);
+    extent = std::min<u64>(extent, limit);
 }
 
 std::vector<u32> CroImage::entries(cro::Table table) {

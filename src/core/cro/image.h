@@ -32,7 +32,7 @@ struct CroImage {
 private:
     void warn_once();
 
-    /// As much of `size` as is mapped.
+    /// As much of `size` as is mapped and could be tables.
     u64 extent = 0;
     u64 allowance = 0;
     bool warned = false;
