@@ -45,12 +45,15 @@ base::Result<void> time_own_work(const std::filesystem::path& path) {
     fmt::print("discovery  {:5.2f} s  {:.1f} MiB of code, {} functions, {} instructions\n", discovery,
                f64(module.code.size()) / (1 << 20), found.functions.size(), instructions);
 
-    std::vector<GeneratedFile> files;
+    size_t files = 0, bytes = 0;
+    const auto count = [&](const GeneratedFile& file) -> base::Result<void> {
+        ++files;
+        bytes += file.contents.size();
+        return {};
+    };
     const CodeUnit unit{module, found.functions};
-    const f64 writing = seconds_for([&] { files = write_unit({&unit, 1}, {}); });
-    size_t bytes = 0;
-    for (const GeneratedFile& file : files) bytes += file.contents.size();
-    fmt::print("writing C  {:5.2f} s  {} MiB in {} files\n", writing, bytes >> 20, files.size());
+    const f64 writing = seconds_for([&] { static_cast<void>(stream_unit({&unit, 1}, {}, count)); });
+    fmt::print("writing C  {:5.2f} s  {} MiB in {} files\n", writing, bytes >> 20, files);
     return {};
 }
 

@@ -1,6 +1,7 @@
 #include "recompiler/build.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/files.h"
 #include "base/text.h"
@@ -101,20 +102,21 @@ bool has_entry(const FunctionMap& functions, u32 address) {
     });
 }
 
-std::vector<GeneratedFile> generate(GuestImage& image, u64 program_id, const std::vector<OverrideSpec>& specs,
-                                    const ProgressCallback& progress) {
-    const std::vector<DiscoveryResult> found = discover_modules(image, program_id, progress);
+void check_overrides(const GuestImage& image, std::span<const DiscoveryResult> found,
+                     std::span<const OverrideSpec> specs, const ProgressCallback& progress) {
     for (const OverrideSpec& spec : specs) {
         if (has_entry(found[module_index(image, spec)].functions, spec.address)) continue;
         progress(Message{fmt::format("no code at 0x{:08X} for {} to replace, so it cannot call the original",
                                      spec.address, spec.override_name)});
     }
+}
 
+std::vector<CodeUnit> units_of(const GuestImage& image, std::span<const DiscoveryResult> found) {
     std::vector<CodeUnit> units;
     for (size_t i = 0; i < image.size(); ++i)
         units.push_back(
             {image[i].module, found[i].functions, i == 0 ? std::nullopt : std::optional(image[i].name)});
-    return write_unit(units, specs);
+    return units;
 }
 
 Result<WrittenSources> claim_folder(const path& folder, u64 program_id, bool with_hand_files) {
@@ -137,10 +139,25 @@ Result<void> write_source(WrittenSources& sources, const std::string& name, std:
     return {};
 }
 
-Result<void> write_sources(WrittenSources& sources, std::span<const GeneratedFile> generated,
-                           const Overrides& overrides) {
-    for (const GeneratedFile& file : generated)
-        TRY(write_source(sources, file.name, file.contents, file.name.ends_with(".c")));
+Result<SourcesWritten> write_generated(WrittenSources& sources, std::span<const CodeUnit> units,
+                                       const Overrides& overrides) {
+    SourcesWritten written{.overrides = overrides.hand_written, .folder = sources.folder};
+    const auto write = [&](const GeneratedFile& file) {
+        ++written.files;
+        written.bytes += file.contents.size();
+        return write_source(sources, file.name, file.contents, file.name.ends_with(".c"));
+    };
+    const Result<std::vector<GeneratedFile>> rest = stream_unit(units, overrides.specs, write);
+    TRY(rest);
+
+    // The code files reach the disk first, but are listed last.
+    const std::vector<std::string> code_files = std::exchange(sources.c_files, {});
+    for (const GeneratedFile& file : *rest) TRY(write(file));
+    sources.c_files.insert(sources.c_files.end(), code_files.begin(), code_files.end());
+    return written;
+}
+
+Result<void> write_overrides(WrittenSources& sources, const Overrides& overrides) {
     for (const OverrideFile& file : overrides.hand_files)
         TRY(write_source(sources, fmt::format("{}/{}", hand_folder, path_to_text(file.path.filename())),
                          file.text, true));
@@ -182,17 +199,16 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     TRY(overrides);
     TRY(add_natives(*overrides, image->front().module, progress));
     TRY(seed_overrides(*image, overrides->specs));
-    const std::vector<GeneratedFile> generated =
-        generate(*image, title->program_id, overrides->specs, progress);
+    const std::vector<DiscoveryResult> found = discover_modules(*image, title->program_id, progress);
+    check_overrides(*image, found, overrides->specs, progress);
 
     const path folder = options.output_folder.value_or(work_dir(title->program_id));
     Result<WrittenSources> sources = claim_folder(folder, title->program_id, !overrides->hand_files.empty());
     TRY(sources);
-    TRY(write_sources(*sources, generated, *overrides));
-
-    SourcesWritten written{.files = generated.size(), .overrides = overrides->hand_written, .folder = folder};
-    for (const GeneratedFile& file : generated) written.bytes += file.contents.size();
-    progress(written);
+    const Result<SourcesWritten> written = write_generated(*sources, units_of(*image, found), *overrides);
+    TRY(written);
+    TRY(write_overrides(*sources, *overrides));
+    progress(*written);
     return sources;
 }
 

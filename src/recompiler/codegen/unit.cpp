@@ -15,12 +15,16 @@ namespace {
 
 /// A code file closes after the function that brings it to this many guest instructions.
 constexpr size_t instructions_per_file = 5000;
+/// The text of this many is held at a time: some 60 MB, and work enough to keep every thread busy.
+constexpr size_t instructions_per_batch = 250'000;
 
 /// Gathers whole functions into files of a size that compiles in seconds. A file may hold the end of
 /// one unit and the start of the next.
 class CodeFiles {
 public:
-    void add(std::string_view header, std::string_view function, size_t instructions) {
+    explicit CodeFiles(const CodeFileSink& sink) : sink(sink) {}
+
+    base::Result<void> add(std::string_view header, std::string_view function, size_t instructions) {
         if (text.empty()) write_line(text, "#include \"recomp.h\"");
         if (included != header) {
             write_line(text, "#include \"{}\"\n", header);
@@ -28,23 +32,20 @@ public:
         }
         text += function;
         instruction_count += instructions;
-        if (instruction_count >= instructions_per_file) close();
+        if (instruction_count < instructions_per_file) return {};
+        return close();
     }
 
-    std::vector<GeneratedFile> finish() {
-        if (!text.empty()) close();
-        return std::move(files);
+    base::Result<void> close() {
+        if (text.empty()) return {};
+        included.clear();
+        instruction_count = 0;
+        return sink({fmt::format("code{:03}.c", closed++), std::exchange(text, {})});
     }
 
 private:
-    void close() {
-        text.shrink_to_fit();
-        files.push_back({fmt::format("code{:03}.c", files.size()), std::exchange(text, {})});
-        included.clear();
-        instruction_count = 0;
-    }
-
-    std::vector<GeneratedFile> files;
+    const CodeFileSink& sink;
+    size_t closed = 0;
     std::string text;
     std::string included; // the last unit header that `text` includes
     size_t instruction_count = 0;
@@ -115,12 +116,31 @@ std::string declarations(const NamedUnit& unit, std::span<const OverrideSpec> ov
     return text;
 }
 
-std::vector<WrittenFunction> write_functions(const NamedUnit& unit, const Selection& selection,
-                                             base::WorkPool& pool) {
+size_t instruction_count(const KeptFunction& kept) {
+    return kept.function->instructions.size();
+}
+
+size_t end_of_batch(std::span<const KeptFunction> kept, size_t first) {
+    size_t end = first;
+    for (size_t count = 0; end < kept.size() && count < instructions_per_batch; ++end)
+        count += instruction_count(kept[end]);
+    return end;
+}
+
+/// The functions' texts move into `code`; the result keeps their entries.
+base::Result<std::vector<WrittenFunction>> write_functions(const NamedUnit& unit, const Selection& selection,
+                                                           CodeFiles& code, base::WorkPool& pool) {
     const UnitScope scope{unit.code_image, selection.names, unit.prefix, unit.module_name.has_value()};
-    std::vector<WrittenFunction> written(selection.kept.size());
-    pool.parallel_for(written.size(),
-                      [&](size_t i) { written[i] = write_function(scope, selection.kept[i], i); });
+    const std::span kept = selection.kept;
+    std::vector<WrittenFunction> written(kept.size());
+    for (size_t next = 0; next < kept.size();) {
+        const size_t end = end_of_batch(kept, next);
+        pool.parallel_for(end - next, [&](size_t i) {
+            written[next + i] = write_function(scope, kept[next + i], next + i);
+        });
+        for (; next < end; ++next)
+            TRY(code.add(unit.header, std::exchange(written[next].text, {}), instruction_count(kept[next])));
+    }
     return written;
 }
 
@@ -134,12 +154,13 @@ std::string contract_header() {
                        frame.substr(frame.find(after) + after.size()));
 }
 
-std::vector<GeneratedFile> write_unit(std::span<const CodeUnit> units,
-                                      std::span<const OverrideSpec> overrides, base::WorkPool& pool) {
+base::Result<std::vector<GeneratedFile>> stream_unit(std::span<const CodeUnit> units,
+                                                     std::span<const OverrideSpec> overrides,
+                                                     const CodeFileSink& sink, base::WorkPool& pool) {
     std::vector<GeneratedFile> files = {{"recomp.h", contract_header()}};
     EntriesFile entries;
     OverridesFile originals;
-    CodeFiles code;
+    CodeFiles code(sink);
 
     for (size_t index = 0; index < units.size(); ++index) {
         const NamedUnit unit(units[index], index);
@@ -148,18 +169,26 @@ std::vector<GeneratedFile> write_unit(std::span<const CodeUnit> units,
         for (const OverrideSpec& spec : own) originals.take_over(unit, spec, selection.names);
         files.push_back({unit.header, declarations(unit, own, selection.kept)});
 
-        std::vector<WrittenFunction> written = write_functions(unit, selection, pool);
-        for (size_t i = 0; i < written.size(); ++i) {
-            // Each text is freed as it is copied: a title's code runs to hundreds of megabytes.
-            code.add(unit.header, std::exchange(written[i].text, {}),
-                     selection.kept[i].function->instructions.size());
-        }
-        entries.add_unit({unit.code_image, unit.module_name, unit.prefix, selection.kept, written, own});
+        const auto written = write_functions(unit, selection, code, pool);
+        TRY(written);
+        entries.add_unit({unit.code_image, unit.module_name, unit.prefix, selection.kept, *written, own});
     }
+    TRY(code.close());
 
     files.push_back({"entries.c", entries.finish()});
     if (!overrides.empty()) files.push_back({"overrides.h", originals.finish()});
-    for (GeneratedFile& file : code.finish()) files.push_back(std::move(file));
+    return files;
+}
+
+std::vector<GeneratedFile> write_unit(std::span<const CodeUnit> units,
+                                      std::span<const OverrideSpec> overrides, base::WorkPool& pool) {
+    std::vector<GeneratedFile> code;
+    const auto keep = [&](GeneratedFile file) -> base::Result<void> {
+        code.push_back(std::move(file));
+        return {};
+    };
+    std::vector<GeneratedFile> files = std::move(*stream_unit(units, overrides, keep, pool));
+    for (GeneratedFile& file : code) files.push_back(std::move(file));
     return files;
 }
 

@@ -101,6 +101,25 @@ TEST_CASE("files close at 5000 instructions and may hold two units") {
     CHECK(!holds(files, "recomp.h", "#include \""));
 }
 
+TEST_CASE("a large unit keeps its numbering from first file to last, and stops at a file that is refused") {
+    constexpr u32 count = 60, length = 5000;
+    const GuestModule image = word_module(0, std::vector<u32>(count * length, 0xE320F000), {});
+    FunctionMap functions;
+    for (u32 i = 0; i < count; ++i) functions.insert(straight(i * length * 4, length));
+    const CodeUnit unit{image, functions, std::nullopt};
+
+    u32 taken = 0;
+    const auto take = [&](const GeneratedFile& file) -> base::Result<void> {
+        CHECK(file.name == fmt::format("code{:03}.c", taken));
+        CHECK(file.contents.find(fmt::format("recomp_starts[{}])) goto L_{:08X};", taken,
+                                             taken * length * 4)) != std::string::npos);
+        if (++taken == count - 1) return base::fail("the disk is full");
+        return {};
+    };
+    CHECK(stream_unit({&unit, 1}, {}, take).error().message == "the disk is full");
+    CHECK(taken == count - 1);
+}
+
 TEST_CASE("overrides take entries over, and shared entries go to the lowest start") {
     const GuestModule image = word_module(0x100, std::vector<u32>(8, arm_return), {});
     const FunctionMap functions = {straight(0x100, 4, {0x104, 0x108}), straight(0x104, 4, {0x108}),
