@@ -177,7 +177,8 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
         progress(Compiled{done, total});
         return go_on();
     };
-    TRY(compile_and_link(compiler, sources.folder, sources.c_files, library, report, options.low_priority));
+    TRY(compile_and_link(compiler, sources.folder, sources.c_files, library, report, options.low_priority,
+                         go_on));
 
     // A linker is content with a library for another system, or one that calls what does not exist.
     if (const Result<abi::LoadedCode> code = abi::open_library(library); !code)

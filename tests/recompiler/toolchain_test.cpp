@@ -97,6 +97,24 @@ TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being comp
     CHECK(order() == "bf");
 }
 
+TEST_CASE_FIXTURE(Workshop, "a stop ends a compiler or a linker that is at work") {
+    const auto work = temp / "work", mark = temp / "work.held";
+    const CompilerCommand endless{puppet_program(), {"slow-cc", base::path_to_text(work)}};
+    const auto until_at_work = [&] { return !base::is_file(mark); };
+    for (const char* name : {"a.c", "b.c"}) add(name, 1);
+
+    const auto never_done = [](size_t, size_t) {
+        FAIL_CHECK("a compiler ran to its end");
+        return false;
+    };
+    CHECK(compile_sources(endless, temp.path, jobs, never_done, {.threads = 2, .memory = 0}, until_at_work)
+              .error()
+              .message == "stopped");
+
+    std::filesystem::remove(mark);
+    CHECK(link_library(endless, temp.path, {}, temp / "out", until_at_work).error().message == "stopped");
+}
+
 TEST_CASE_FIXTURE(Workshop, "the linker gets short names, and very many of them in a file") {
     std::vector objects{temp / "-a.o", temp / "hand" / "bad.o"};
     CHECK(link_library(compiler, temp.path, objects, temp / "out").error().message ==

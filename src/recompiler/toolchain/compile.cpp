@@ -127,23 +127,26 @@ struct Compilation {
     base::Guarded<std::vector<std::string>> failures;
 };
 
-void compile_job(Compilation& compilation, const Job& job) {
+/// False when the compiler was stopped.
+bool compile_job(Compilation& compilation, const Job& job) {
     base::Command command = compilation.command;
     command.args.insert(command.args.end(),
                         {"-c", path_argument(job.source), "-o", path_argument(job.object())});
     const auto run = base::run_process(command);
+    if (run && run->ending == base::Ending::Stopped) return false;
     compilation.failures.with([&](std::vector<std::string>& failures) {
         append_to_log(compilation.folder, run);
         if (!run || !run->succeeded()) failures.push_back(job.name);
     });
+    return true;
 }
 
 void compile_worker(Compilation& compilation) {
     while (const Job* job = compilation.queue.take()) {
         bool go_on = false;
         base::run_guarded([&] {
-            compile_job(compilation, *job);
-            go_on = compilation.progress(++compilation.done, compilation.total);
+            go_on =
+                compile_job(compilation, *job) && compilation.progress(++compilation.done, compilation.total);
         });
         compilation.queue.finish(*job, go_on);
     }
@@ -186,7 +189,8 @@ base::Result<std::vector<std::string>> object_arguments(const path& folder, std:
 }
 
 base::Result<void> run_linker(const CompilerCommand& compiler, const path& folder,
-                              std::span<const path> objects, const path& library) {
+                              std::span<const path> objects, const path& library,
+                              const KeepRunning& keep_running) {
     if (library.empty()) return base::fail("cannot make an empty path absolute");
     std::error_code failure;
     const path output = std::filesystem::absolute(library, failure);
@@ -204,6 +208,7 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
 
     base::Command command = compiler_invocation(compiler, args);
     command.working_dir = folder;
+    command.keep_running = keep_running;
     const auto run = base::run_process(command);
     append_to_log(folder, run);
     TRY(run);
@@ -224,8 +229,8 @@ CompileLimits compile_limits(bool low_priority) {
 
 base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler, const path& folder,
                                                 std::span<const std::string> names,
-                                                const CompileProgress& progress,
-                                                const CompileLimits& limits) {
+                                                const CompileProgress& progress, const CompileLimits& limits,
+                                                const KeepRunning& keep_running) {
     std::error_code ignored;
     std::filesystem::remove(folder / build_log_name, ignored);
 
@@ -233,6 +238,7 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     Compilation compilation{folder, compiler_invocation(compiler, compile_options(compiler, folder)),
                             progress, jobs.size(), CompileQueue(jobs, limits.memory)};
     compilation.command.low_priority = limits.low_priority;
+    compilation.command.keep_running = keep_running;
     run_workers(compilation, std::min<size_t>(limits.threads, jobs.size()));
 
     if (compilation.queue.stopped()) return base::fail("stopped");
@@ -246,18 +252,22 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
 }
 
 base::Result<void> link_library(const CompilerCommand& compiler, const path& folder,
-                                std::span<const path> objects, const path& library) {
-    const base::Result<void> linked = run_linker(compiler, folder, objects, library);
+                                std::span<const path> objects, const path& library,
+                                const KeepRunning& keep_running) {
+    const base::Result<void> linked = run_linker(compiler, folder, objects, library, keep_running);
+    if (keep_running && !keep_running()) return base::fail("stopped");
     if (!linked) return base::fail("linking failed, {}", linked.error());
     return {};
 }
 
 base::Result<void> compile_and_link(const CompilerCommand& compiler, const path& folder,
                                     std::span<const std::string> jobs, const path& library,
-                                    const CompileProgress& progress, bool low_priority) {
-    const auto objects = compile_sources(compiler, folder, jobs, progress, compile_limits(low_priority));
+                                    const CompileProgress& progress, bool low_priority,
+                                    const KeepRunning& keep_running) {
+    const auto objects =
+        compile_sources(compiler, folder, jobs, progress, compile_limits(low_priority), keep_running);
     TRY(objects);
-    return link_library(compiler, folder, *objects, library);
+    return link_library(compiler, folder, *objects, library, keep_running);
 }
 
 } // namespace recompiler

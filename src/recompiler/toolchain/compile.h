@@ -21,6 +21,10 @@ inline constexpr std::string_view build_log_name = "build.log";
 /// started; compilers that run are waited for.
 using CompileProgress = std::function<bool(size_t done, size_t total)>;
 
+/// May be empty. Asked often, from several threads, while compilers or the linker run. A false ends them at
+/// once, and the call fails with "stopped".
+using KeepRunning = std::function<bool()>;
+
 /// How much of the computer a compile takes.
 struct CompileLimits {
     unsigned threads = 1;
@@ -33,19 +37,19 @@ struct CompileLimits {
 CompileLimits compile_limits(bool low_priority);
 
 /// `jobs` are names relative to `folder`. Gives their objects, in the same order.
-base::Result<std::vector<std::filesystem::path>> compile_sources(const CompilerCommand& compiler,
-                                                                 const std::filesystem::path& folder,
-                                                                 std::span<const std::string> jobs,
-                                                                 const CompileProgress& progress,
-                                                                 const CompileLimits& limits);
+base::Result<std::vector<std::filesystem::path>>
+compile_sources(const CompilerCommand& compiler, const std::filesystem::path& folder,
+                std::span<const std::string> jobs, const CompileProgress& progress,
+                const CompileLimits& limits, const KeepRunning& keep_running = {});
 
 /// The objects lie in or below `folder`.
 base::Result<void> link_library(const CompilerCommand& compiler, const std::filesystem::path& folder,
                                 std::span<const std::filesystem::path> objects,
-                                const std::filesystem::path& library);
+                                const std::filesystem::path& library, const KeepRunning& keep_running = {});
 
 base::Result<void> compile_and_link(const CompilerCommand& compiler, const std::filesystem::path& folder,
                                     std::span<const std::string> jobs, const std::filesystem::path& library,
-                                    const CompileProgress& progress, bool low_priority);
+                                    const CompileProgress& progress, bool low_priority,
+                                    const KeepRunning& keep_running = {});
 
 } // namespace recompiler
