@@ -43,6 +43,11 @@ static ALWAYS_INLINE uint32_t recomp_stop(Context* ctx, uint32_t reason) {
 #define STALE_CHECK(flag)                                                                                    \
     if (UNLIKELY(flag)) return recomp_stop(ctx, EXIT_UNWIND);
 
+/* Where a jump to value lands: Thumb code, which bit 0 chooses, is aligned to 2 and ARM code to 4. */
+static ALWAYS_INLINE uint32_t recomp_aligned(uint32_t value) {
+    return value & (value << 1 | ~3u);
+}
+
 /* Returns to r15 in the current state. */
 #define RETURN()                                                                                             \
     do {                                                                                                     \
@@ -56,7 +61,7 @@ static ALWAYS_INLINE uint32_t recomp_stop(Context* ctx, uint32_t reason) {
         uint32_t to_ = (value);                                                                              \
         SYNC_OUT();                                                                                          \
         ctx->thumb = to_ & 1;                                                                                \
-        ctx->r[15] = to_ & (to_ & 1 ? ~1u : ~3u);                                                            \
+        ctx->r[15] = recomp_aligned(to_);                                                                    \
         return to_;                                                                                          \
     } while (0)
 
@@ -65,11 +70,10 @@ static ALWAYS_INLINE uint32_t recomp_stop(Context* ctx, uint32_t reason) {
     do {                                                                                                     \
         uint32_t to_ = (value);                                                                              \
         SYNC_OUT();                                                                                          \
-        if (UNLIKELY(to_ & 1)) {                                                                             \
-            ctx->thumb = 1;                                                                                  \
-            ctx->r[15] = to_ & ~1u;                                                                          \
-        } else {                                                                                             \
-            ctx->r[15] = to_ & ~3u;                                                                          \
+        ctx->r[15] = to_;                                                                                    \
+        if (UNLIKELY(to_ & 3)) {                                                                             \
+            ctx->thumb = to_ & 1;                                                                            \
+            ctx->r[15] = recomp_aligned(to_);                                                                \
         }                                                                                                    \
         return to_;                                                                                          \
     } while (0)
@@ -135,7 +139,7 @@ static inline uint32_t recomp_call(Context* ctx) {
         uint32_t to_ = (value);                                                                              \
         SYNC_OUT();                                                                                          \
         ctx->thumb = to_ & 1;                                                                                \
-        target = to_ & (to_ & 1 ? ~1u : ~3u);                                                                \
+        target = recomp_aligned(to_);                                                                        \
         goto dispatch;                                                                                       \
     } while (0)
 
@@ -149,10 +153,12 @@ static inline uint32_t recomp_call(Context* ctx) {
         return recomp_stop(ctx, EXIT_BUDGET);                                                                \
     }
 
-/* Generated: the same charge at the head of a block. Blocks share exits at the function's end. */
+/* Generated: the same charge at the head of a block. Blocks share exits at the function's end.
+ * The empty assembly keeps the compiler from holding on to the old budget, in a register of its own. */
 #define BLOCK_TO(address, count, way)                                                                        \
     do {                                                                                                     \
         if (UNLIKELY((BUDGET_LEFT -= (count)) < 0)) {                                                        \
+            __asm__("" : "+r"(BUDGET_LEFT));                                                                 \
             BUDGET_LEFT += (count);                                                                          \
             resume = (address);                                                                              \
             goto way;                                                                                        \

@@ -81,7 +81,7 @@ static ALWAYS_INLINE void mem_write32_in(Context* ctx, uint8_t* const* pages, ui
  * The two tests stay apart: joined, compilers make a flag-setting sequence of them. */
 static ALWAYS_INLINE uint8_t* mem_span_in(uint8_t* const* pages, uint32_t address, uint32_t bytes) {
     uint8_t* page = pages[address >> 12];
-    uint32_t offset = address & 0xFFF;
+    size_t offset = address & 0xFFF;
     if (UNLIKELY(offset > 0x1000 - bytes)) return 0;
     if (UNLIKELY(!page)) return 0;
     return page + offset;
@@ -96,20 +96,47 @@ static ALWAYS_INLINE uint8_t* mem_span_in(uint8_t* const* pages, uint32_t addres
 #define mem_read_span(c, address, bytes) ((const uint8_t*)mem_span_in(READ_PAGES(c), address, bytes))
 #define mem_write_span(c, address, bytes) mem_span_in(WRITE_PAGES(c), address, bytes)
 
+/* The ordinary accesses once more, out of line: spans seldom miss, and would carry a copy for each use. */
+static NEVER_INLINE uint8_t span_missed_read8(Context* ctx, uint32_t address) {
+    return mem_read8(ctx, address);
+}
+
+static NEVER_INLINE uint16_t span_missed_read16(Context* ctx, uint32_t address) {
+    return mem_read16(ctx, address);
+}
+
+static NEVER_INLINE uint32_t span_missed_read32(Context* ctx, uint32_t address) {
+    return mem_read32(ctx, address);
+}
+
+static NEVER_INLINE void span_missed_write8(Context* ctx, uint32_t address, uint8_t value) {
+    mem_write8(ctx, address, value);
+}
+
+static NEVER_INLINE void span_missed_write16(Context* ctx, uint32_t address, uint16_t value) {
+    mem_write16(ctx, address, value);
+}
+
+static NEVER_INLINE void span_missed_write32(Context* ctx, uint32_t address, uint32_t value) {
+    mem_write32(ctx, address, value);
+}
+
 /* One look serves several accesses off one register, each delta bytes into the span. It is made
  * where the register holds their shared value, in a stretch in which the host takes no pages away.
  * When it finds nothing, each access goes its own way, and only then is its address evaluated.
  * So a span changes how fast an access is, never which accesses reach the host. */
-#define SPAN_READ8(span, delta, address) (LIKELY(span) ? (span)[delta] : mem_read8(ctx, address))
-#define SPAN_READ16(span, delta, address) (LIKELY(span) ? load16((span) + (delta)) : mem_read16(ctx, address))
-#define SPAN_READ32(span, delta, address) (LIKELY(span) ? load32((span) + (delta)) : mem_read32(ctx, address))
+#define SPAN_READ8(span, delta, address) (LIKELY(span) ? (span)[delta] : span_missed_read8(ctx, address))
+#define SPAN_READ16(span, delta, address)                                                                    \
+    (LIKELY(span) ? load16((span) + (delta)) : span_missed_read16(ctx, address))
+#define SPAN_READ32(span, delta, address)                                                                    \
+    (LIKELY(span) ? load32((span) + (delta)) : span_missed_read32(ctx, address))
 
 #define SPAN_WRITE8(span, delta, address, value)                                                             \
     do {                                                                                                     \
         if (LIKELY(span))                                                                                    \
             (span)[delta] = (value);                                                                         \
         else                                                                                                 \
-            mem_write8(ctx, address, value);                                                                 \
+            span_missed_write8(ctx, address, value);                                                         \
     } while (0)
 
 #define SPAN_WRITE16(span, delta, address, value)                                                            \
@@ -117,7 +144,7 @@ static ALWAYS_INLINE uint8_t* mem_span_in(uint8_t* const* pages, uint32_t addres
         if (LIKELY(span))                                                                                    \
             store16((span) + (delta), value);                                                                \
         else                                                                                                 \
-            mem_write16(ctx, address, value);                                                                \
+            span_missed_write16(ctx, address, value);                                                        \
     } while (0)
 
 #define SPAN_WRITE32(span, delta, address, value)                                                            \
@@ -125,5 +152,5 @@ static ALWAYS_INLINE uint8_t* mem_span_in(uint8_t* const* pages, uint32_t addres
         if (LIKELY(span))                                                                                    \
             store32((span) + (delta), value);                                                                \
         else                                                                                                 \
-            mem_write32(ctx, address, value);                                                                \
+            span_missed_write32(ctx, address, value);                                                        \
     } while (0)
