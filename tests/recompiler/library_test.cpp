@@ -2,7 +2,12 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
+#include <array>
+#include <functional>
+
 #include "base/files.h"
+#include "recompiler/abi/table_check.h"
 #include "recompiler/toolchain/install.h"
 #include "support/fixtures.h"
 #include "support/sandbox.h"
@@ -62,6 +67,48 @@ TEST_CASE("a file that is no whole library is refused") {
         CHECK(abi::needs_recompile(temp / "cut.dll"));
     }
     CHECK(abi::needs_recompile(temp / "missing.dll"));
+}
+
+TEST_CASE("a library whose entries are out of order is refused") {
+    const TempFolder temp;
+    std::vector<u8> bytes = *base::read_file(sample_library(8, 6));
+    const auto last_entry = std::ranges::search(bytes, std::array<u8, 8>{0x41, 0x00, 0x10});
+    REQUIRE(!last_entry.empty());
+    last_entry[2] = 0;
+    REQUIRE(base::write_file(temp / "damaged.dll", bytes));
+    CHECK(abi::open_library(temp / "damaged.dll").error().message == "its tables are damaged");
+}
+
+TEST_CASE("tables that would lead the host astray are found out") {
+    struct Tables {
+        u32 base = 0, owners[2] = {abi::no_origin, 1}, starts[2] = {};
+        u8 stale[2] = {};
+        abi::Entry entries[2] = {{0x10}, {0x21}};
+        abi::Piece pieces[2] = {{0x10, 0x20}, {0x20, 0x30}};
+        abi::Run runs[2] = {{0, 2}, {1, 2}};
+        abi::Origin functions[2] = {{0, 1, 0x10}, {1, 1, 0x20}};
+        abi::Module module{"plugin", &base, 0x30, 2, entries};
+        abi::Origins origins[2] = {{}, {2, 2, pieces, functions, runs, owners, stale, starts}};
+
+        bool sound() const { return abi::tables_are_sound({.modules = {&module, 1}, .origins = origins}); }
+    };
+    const std::function<void(Tables&)> damages[] = {
+        [](Tables& tables) { tables.owners[1] = 2; },
+        [](Tables& tables) { tables.pieces[1].start = 0x0C; },
+        [](Tables& tables) { tables.pieces[1].end = 0x08; },
+        [](Tables& tables) { tables.runs[1].end = 3; },
+        [](Tables& tables) { tables.functions[1].first = 0x40000000; },
+        [](Tables& tables) { tables.module.name = nullptr; },
+        [](Tables& tables) { tables.module.base = nullptr; },
+        [](Tables& tables) { tables.origins[1].starts = nullptr; },
+    };
+    CHECK(Tables{}.sound());
+    for (const auto& damage : damages) {
+        CAPTURE(&damage - damages);
+        Tables tables;
+        damage(tables);
+        CHECK_FALSE(tables.sound());
+    }
 }
 
 TEST_CASE("only a setting of exactly 0 switches the natives off") {

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/paths.h"
+#include "recompiler/abi/table_check.h"
 
 namespace abi {
 namespace {
@@ -84,6 +85,7 @@ base::Result<LoadedCode> open_library(const std::filesystem::path& path) {
     if (code->generation >= first_generation_with_origins)
         code->origins = optional_export<const Origins>(*library, "recomp_origins");
     code->natives = optional_export<u8>(*library, "recomp_natives");
+    if (!tables_are_sound(*code)) return base::fail("its tables are damaged");
     code->library = std::move(*library);
     return code;
 }
