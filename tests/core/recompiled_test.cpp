@@ -115,6 +115,22 @@ TEST_CASE("changed code takes effect where translated code calls it, and under a
     CHECK(sum_and_call(console, 4, Console::answer) == 90);
 }
 
+TEST_CASE("a native outlives a changed function that only runs on into the one it replaces") {
+    Console console;
+    abi::LoadedCode& code = console.registry().code;
+    // The pieces of `caller` and `answer` are the second and the third.
+    abi::Origins origins = code.origins[0];
+    std::vector<abi::Run> runs(origins.runs, origins.runs + origins.piece_count);
+    runs[1] = {1, 3};
+    origins.runs = runs.data();
+    code.origins = &origins;
+
+    console.write_words(Console::caller, {0});
+    CHECK(count_changed_functions(console.registry(), console.memory) == 1);
+    CHECK((lookup_entry(console.registry(), Console::answer) != nullptr));
+    CHECK(*code.natives == 1);
+}
+
 TEST_CASE("natives that were switched off stay off") {
     const ScopedVariable off("MORVEK_NATIVES", "0");
     Console console;

@@ -1,5 +1,6 @@
 // Finds the functions whose guest code is no longer what they were translated from.
 #include <algorithm>
+#include <ranges>
 
 #include "base/hash.h"
 #include "base/log/log.h"
@@ -58,6 +59,16 @@ bool holds_address(const abi::Origins& origins, u32 function, u32 address) {
     });
 }
 
+/// Whether the function that starts at the address is stale. Others that share its code have no say, unless
+/// none starts there.
+bool is_stale_at(const abi::Origins& origins, u32 address, std::span<const u32> stale_functions) {
+    const auto starts_there = [&](u32 function) { return origins.functions[function].start == address; };
+    const auto holds_it = [&](u32 function) { return holds_address(origins, function, address); };
+    if (std::ranges::any_of(stale_functions, starts_there)) return true;
+    return std::ranges::any_of(stale_functions, holds_it) &&
+           std::ranges::none_of(std::views::iota(0u, origins.count), starts_there);
+}
+
 /// An override has no guest code of its own. It goes stale with the function that it replaces: it would do
 /// what the title no longer does, and whenever it fell back on that function, it would be started again.
 bool mark_overrides(CodeRegistry& registry, const Unit& unit, std::span<const u32> stale_functions) {
@@ -66,10 +77,7 @@ bool mark_overrides(CodeRegistry& registry, const Unit& unit, std::span<const u3
     for (size_t index = 0; index < unit.entries.size(); ++index) {
         if (unit.origins.owners[index] != abi::no_origin) continue;
         const abi::Entry& entry = unit.entries[index];
-        const auto is_replaced = [&](u32 function) {
-            return holds_address(unit.origins, function, entry.address & ~1u);
-        };
-        if (std::ranges::any_of(stale_functions, is_replaced)) {
+        if (is_stale_at(unit.origins, entry.address & ~1u, stale_functions)) {
             registry.stale_overrides.insert(&entry);
             any_stale = true;
         } else {
