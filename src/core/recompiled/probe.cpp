@@ -28,9 +28,8 @@ struct ProbeLink : HostLink {
 
 template <class T> void probe_write(abi::Context* context, u32 address, T value) {
     ProbeLink& link = link_of<ProbeLink>(context);
-    // What follows a failure is of no interest, and a store cannot stop the code.
-    if (!link.failed && !journaled_write(link.journal, link.system.memory, address, value, sizeof(T)))
-        link.failed = true;
+    // A store cannot stop the code, so later ones still land: it would follow stale pointers otherwise.
+    if (!journaled_write(link.journal, link.system.memory, address, value, sizeof(T))) link.failed = true;
 }
 
 /// A store into what the GPU drew must not fetch the picture: undoing the store would then put the bytes from
