@@ -134,6 +134,10 @@ TEST_CASE_FIXTURE(Choosing, "an outdated library brings a notice") {
 }
 
 TEST_CASE_FIXTURE(Choosing, "a library that was replaced under its own name is swapped in") {
+    SUBCASE("when none was named") {}
+    SUBCASE("when the one that was named is not there") {
+        config.recompiled_path = installed.parent_path() / "missing";
+    }
     put_library(installed, 8, 3);
     const OwnedSystem system = boot();
     note_interpreted_start(*system->recompiled.hints, system->title.game->exheader.text.address);

@@ -1,5 +1,6 @@
 #include "core/loader/library.h"
 
+#include "base/files.h"
 #include "base/text.h"
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
@@ -51,7 +52,9 @@ void record_interpreted(System& system, const std::filesystem::path& library, co
 
 base::Result<void> hot_swap_library(System& system, const std::filesystem::path& path) {
     const BootConfig& config = system.config;
-    if (config.linked_title || config.recompiled_path || !config.recompiled)
+    // With a path that leads nowhere, the title has started on the installed library.
+    const bool library_given = config.recompiled_path && base::path_exists(*config.recompiled_path);
+    if (config.linked_title || library_given || !config.recompiled)
         return base::fail(
             "the game runs code linked in, or a library given to it, or nothing but the interpreter");
     if (!system.title.game) return base::fail("no game is running");
