@@ -1,6 +1,9 @@
 // Our titles on the whole console, recompiled against interpreted.
 #include <doctest/doctest.h>
 
+#include <algorithm>
+
+#include "base/bytes.h"
 #include "base/hash.h"
 #include "core/loader/library.h"
 #include "support/native_title.h"
@@ -10,11 +13,29 @@ namespace {
 constexpr u32 frames_to_the_end = 60;
 
 /// Of the title's code, constants and variables.
-u64 memory_digest(System& system) {
+std::vector<u8> memory_of(System& system) {
     const ExHeader& exheader = system.title.game->exheader;
     std::vector<u8> bytes(exheader.data.address + exheader.data.size + exheader.bss_size -
                           exheader.text.address);
     system.memory.read_bytes(exheader.text.address, bytes);
+    return bytes;
+}
+
+u64 memory_digest(System& system) {
+    return base::fnv1a(memory_of(system));
+}
+
+/// Translated code is charged for whole blocks, so its clock is not the interpreter's. Leaves out the first
+/// place where the two memories differ, which has to hold a tick of the last tenth of a second.
+u64 digest_without_tick(System& system, System& other) {
+    constexpr u64 tenth_of_a_second = 6 * frame_cycles;
+    std::vector<u8> bytes = memory_of(system);
+    const std::vector<u8> others = memory_of(other);
+    const size_t place = (std::ranges::mismatch(bytes, others).in1 - bytes.begin()) & ~(sizeof(u64) - 1);
+    if (place + sizeof(u64) <= bytes.size()) {
+        CHECK(system.cpu.cycles - base::load<u64>(&bytes[place]) < tenth_of_a_second);
+        std::fill_n(&bytes[place], sizeof(u64), 0);
+    }
     return base::fnv1a(bytes);
 }
 
@@ -47,7 +68,7 @@ TEST_CASE("threads does the same on translated code, and exactly the same whoeve
     const auto interpreted = boot_title("threads"), native = title.boot(), plain = boot_plainly(title);
     for (System* system : {interpreted.get(), native.get(), plain.get()}) run_frames(*system, frames);
     CHECK(printed_text(*native) == printed_text(*interpreted));
-    // Not the interpreter's: the title keeps ticks, and translated code is charged for whole blocks.
+    CHECK(digest_without_tick(*native, *interpreted) == digest_without_tick(*interpreted, *native));
     CHECK(memory_digest(*native) == memory_digest(*plain));
     CHECK(native->cpu.cycles == plain->cpu.cycles);
 }
@@ -69,6 +90,19 @@ TEST_CASE("spin sees the same ticks whether its calls are dispatched, answered i
     while (run_frame(*swapping) == StepOutcome::running) REQUIRE(hot_swap_library(*swapping, title.library));
     CHECK(swapping->recompiled.spin.skipped_cycles > 0);
     CHECK(memory_digest(*swapping) == memory_digest(*skipping));
+}
+
+TEST_CASE("ledger gets the same results at the same ticks, call by call, whoever answers") {
+    const NativeTitle title("ledger");
+    const auto plain = run_to_the_end(boot_plainly(title));
+    const auto in_place = run_to_the_end(title.boot({.spin_detection = false}));
+    const auto skipping = run_to_the_end(title.boot());
+    CHECK(printed_text(*in_place) == printed_text(*plain));
+    CHECK(printed_text(*skipping) == printed_text(*plain));
+
+    CHECK(plain->recompiled.registry->answered_calls == 0);
+    CHECK(in_place->recompiled.registry->sites.wait != 0);
+    CHECK(skipping->recompiled.spin.skipped_cycles > 0);
 }
 
 TEST_CASE("modules run translated wherever they are loaded") {
