@@ -1,6 +1,7 @@
 // Each crash happens in a second copy of this test program; its log is read afterwards.
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <latch>
 #include <thread>
 

@@ -1,4 +1,6 @@
 // Archives as folders of the host: which paths they take, and which result each refusal has.
+#include <algorithm>
+
 #include <doctest/doctest.h>
 
 #include "base/files.h"

@@ -1,6 +1,7 @@
 // What programs compute. Every case runs on the interpreter and on each batch kernel.
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 

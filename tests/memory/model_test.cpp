@@ -1,4 +1,5 @@
 // Random mapping, watching, reading and writing, against a model that has no page tables and no fast paths.
+#include <algorithm>
 #include <random>
 #include <set>
 

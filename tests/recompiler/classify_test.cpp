@@ -1,3 +1,5 @@
+#include <string>
+
 #include "recompiler/discover/classify.h"
 
 #include <doctest/doctest.h>

@@ -1,4 +1,6 @@
 // The OpenGL presenter, drawn by Mesa into memory.
+#include <functional>
+
 #include <GL/osmesa.h>
 #include <doctest/doctest.h>
 

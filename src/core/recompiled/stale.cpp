@@ -1,6 +1,5 @@
 // Finds the functions whose guest code is no longer what they were translated from.
 #include <algorithm>
-#include <ranges>
 
 #include "base/hash.h"
 #include "base/log/log.h"
@@ -62,11 +61,12 @@ bool holds_address(const abi::Origins& origins, u32 function, u32 address) {
 /// Whether the function that starts at the address is stale. Others that share its code have no say, unless
 /// none starts there.
 bool is_stale_at(const abi::Origins& origins, u32 address, std::span<const u32> stale_functions) {
-    const auto starts_there = [&](u32 function) { return origins.functions[function].start == address; };
+    const std::span functions(origins.functions, origins.count);
+    const auto starts_there = [&](u32 function) { return functions[function].start == address; };
     const auto holds_it = [&](u32 function) { return holds_address(origins, function, address); };
     if (std::ranges::any_of(stale_functions, starts_there)) return true;
     return std::ranges::any_of(stale_functions, holds_it) &&
-           std::ranges::none_of(std::views::iota(0u, origins.count), starts_there);
+           std::ranges::count(functions, address, &abi::Origin::start) == 0;
 }
 
 /// An override has no guest code of its own. It goes stale with the function that it replaces: it would do

@@ -148,7 +148,7 @@ private:
     /// Zero times infinity is zero here.
     static Floats multiply(Floats a, Floats b) {
         const Floats product = a * b;
-        return (product != product) & (a == a) & (b == b) ? Floats{} : product;
+        return ((product != product) & (a == a) & (b == b)) ? Floats{} : product;
     }
 
     // The rule only matters where a plain product is NaN, which is rare and shows in any sum of it.

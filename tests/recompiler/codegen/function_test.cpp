@@ -1,5 +1,7 @@
 // The text of single functions. What the text computes is proven in tests/reference; here stand the
 // decisions that only cost time when they go wrong: spans, what is stored where, what is interpreted.
+#include <algorithm>
+
 #include "recompiler/codegen/function.h"
 
 #include <doctest/doctest.h>

@@ -1,6 +1,7 @@
 // How a voice takes the changes that the title announces in its configuration record.
 #include "core/services/dsp/dsp_voice.h"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
