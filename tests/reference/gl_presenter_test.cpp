@@ -114,6 +114,16 @@ TEST_CASE_FIXTURE(MesaWindow, "each filter treats the edge between two pixels in
     CHECK(is(row(Filter::sharp, 1000), {0, 0, 128, 255}));
     CHECK(is(row(Filter::pixels, 900), {0, 0, 255, 255}));
     CHECK(is(row(Filter::pixels, 100), {128, 128, 128, 128}));
+
+    // On its side the picture is narrower than 400 pixels, yet enlarged; squeezed, one axis reduces it.
+    show(360, 600, {.layout = Layout::top_only, .orientation = Orientation::east, .filter = Filter::pixels},
+         stripes);
+    CHECK(is({at(9, 2)[0], at(9, 3)[0], at(9, 5)[0], at(9, 6)[0]}, {255, 0, 255, 0}));
+    show(400, 240,
+         {.layout = Layout::top_only, .stereo = Stereo::half_side_by_side, .filter = Filter::pixels},
+         stripes);
+    CHECK(at(9, 9)[0] > 64);
+    CHECK(at(9, 9)[0] < 192);
 }
 
 TEST_CASE_FIXTURE(MesaWindow, "two eyes share rows or colours, and a missing picture leaves black") {

@@ -8,6 +8,10 @@ enum class Layout : u8 { stacked, side_by_side, top_only, bottom_only, large_top
 /// The screens turned by 0, 90, 180 and 270 degrees.
 enum class Orientation : u8 { north, east, south, west };
 
+constexpr bool is_on_its_side(Orientation orientation) {
+    return orientation == Orientation::east || orientation == Orientation::west;
+}
+
 /// How pixels look when scaled up: blurred, with soft edges between them, or as plain squares.
 enum class Filter : u8 { smooth, sharp, pixels };
 

@@ -81,8 +81,7 @@ void add_quads(std::vector<ScreenQuad>& quads, const ScreenPlacement& placement,
 
 ScreenExtent layout_extent(const ScreenView& view) {
     const ScreenExtent upright = upright_extent(view);
-    const bool on_its_side = view.orientation == Orientation::east || view.orientation == Orientation::west;
-    return on_its_side ? ScreenExtent{upright.height, upright.width} : upright;
+    return is_on_its_side(view.orientation) ? ScreenExtent{upright.height, upright.width} : upright;
 }
 
 ScreenPlacement place_screens(u32 width, u32 height, const ScreenView& view) {

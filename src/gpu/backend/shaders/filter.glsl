@@ -1,9 +1,12 @@
 // A screen's picture at the window's size. Stands before screen.frag and stereo.frag.
+//
+// The presenter declares the integer `mode` ahead of this text: the user's filter for a picture that is
+// enlarged or shown as it is (0 is smooth), and `mode_reduced` for one that is made smaller.
 const int mode_pixels = 1;
 const int mode_sharp = 2;
+const int mode_reduced = 3;
 const float most_taps = 4.0;
 
-uniform int mode;
 uniform sampler2D screen;
 
 in vec2 position;
@@ -20,20 +23,21 @@ vec2 snapped_position(vec2 size, vec2 covered) {
     return (floor(from_centre) + 0.5 + blend) / size;
 }
 
-// One sample of an enlarged picture, the mean of several of a reduced one.
-vec3 filtered(sampler2D image) {
-    vec2 size = vec2(textureSize(image, 0));
-    vec2 covered = fwidth(position) * size;
-    bool enlarged = max(covered.x, covered.y) <= 1.001;
-    vec2 centre = enlarged ? snapped_position(size, covered) : position;
-    ivec2 taps = enlarged ? ivec2(1) : ivec2(clamp(ceil(covered), 1.0, most_taps));
-
+vec3 mean_of_covered(sampler2D image, vec2 size, vec2 covered) {
+    ivec2 taps = ivec2(clamp(ceil(covered), 1.0, most_taps));
     vec3 sum = vec3(0.0);
     for (int y = 0; y < taps.y; ++y) {
         for (int x = 0; x < taps.x; ++x) {
             vec2 offset = (vec2(x, y) + 0.5) / vec2(taps) - 0.5;
-            sum += textureLod(image, centre + offset * covered / size, 0.0).rgb;
+            sum += textureLod(image, position + offset * covered / size, 0.0).rgb;
         }
     }
     return sum / float(taps.x * taps.y);
+}
+
+vec3 filtered(sampler2D image) {
+    vec2 size = vec2(textureSize(image, 0));
+    vec2 covered = fwidth(position) * size;
+    if (mode == mode_reduced) return mean_of_covered(image, size, covered);
+    return textureLod(image, snapped_position(size, covered), 0.0).rgb;
 }
