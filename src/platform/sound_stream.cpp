@@ -44,10 +44,11 @@ struct SoundStream::Device {
         }
     }
 
+    /// The default output is never reported lost, since it waits for the next device. Only the real one
+    /// behind it is, and SDL does not say which that is.
     static bool SDLCALL watch(void* context, SDL_Event* event) {
-        const Device& device = *static_cast<Device*>(context);
-        if (event->type == SDL_EVENT_AUDIO_DEVICE_REMOVED && event->adevice.which == device.id)
-            device.callbacks.error("the device is no longer there");
+        if (event->type == SDL_EVENT_AUDIO_DEVICE_REMOVED && !event->adevice.recording)
+            static_cast<Device*>(context)->callbacks.error("a device is no longer there");
         return true;
     }
 
@@ -55,7 +56,6 @@ struct SoundStream::Device {
     SoundCallbacks callbacks;
     SoundFormat format;
     SDL_AudioStream* stream = nullptr;
-    SDL_AudioDeviceID id = 0;
     std::array<f32, 8192> buffer{};
 };
 
@@ -72,7 +72,6 @@ base::Result<SoundStream> SoundStream::open(SoundCallbacks callbacks) {
     device->stream =
         SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, Device::feed, device.get());
     if (!device->stream) return sdl_error();
-    device->id = SDL_GetAudioStreamDevice(device->stream);
     SDL_AddEventWatch(Device::watch, device.get());
     if (!SDL_ResumeAudioStreamDevice(device->stream)) return sdl_error();
 

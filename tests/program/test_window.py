@@ -138,11 +138,19 @@ class WindowTest(MorvekCase):
         self.eventually(lambda: 0.02 < loudest() < 0.5, True)
         self.quit()
 
-    def test_missing_devices_are_lines_in_the_log(self):
+    def test_missing_and_lost_devices_are_lines_in_the_log(self):
         self.start_display()
         self.start("--renderer", "software", "--test-pattern", SDL_AUDIO_DRIVER="none such")
         self.expect("no sound, there is no sound output device")
         self.expect("presenting with the none backend")
+        self.quit()
+
+        cable = self.folder / "cable"
+        os.mkfifo(cable)
+        with open(cable, "r+b", buffering=0):
+            self.start("--renderer", "software", SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(cable))
+            self.expect("presenting with the none backend")
+        self.expect("sound output, a device is no longer there")
         self.quit()
 
     def test_what_cannot_start_ends_with_a_sentence(self):
