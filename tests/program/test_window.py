@@ -1,6 +1,7 @@
 """The real program in a window on a display of its own, played through the X server. Every step waits for
 what the program prints or shows, never for a time."""
 
+import contextlib
 import os
 import queue
 import struct
@@ -25,11 +26,14 @@ class WindowTest(MorvekCase):
         return process
 
     def start_display(self):
-        command = ["Xvfb", "-displayfd", "1", "-noreset", "-screen", "0", "1024x768x24", "-fbdir", self.folder]
+        # With -r, a key that a slow computer holds for long is still one press.
+        command = ["Xvfb", "-displayfd", "1", "-noreset", "-r", "-screen", "0", "1024x768x24", "-fbdir", self.folder]
         server = self.spawn(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
         self.addCleanup(server.wait)
         self.addCleanup(server.terminate)
-        self.display = {"DISPLAY": ":" + server.stdout.readline().strip()}
+        number = server.stdout.readline().strip()
+        self.assertTrue(number, "Xvfb did not start")
+        self.display = {"DISPLAY": f":{number}"}
 
     def start(self, *arguments, **variables):
         environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
@@ -38,12 +42,12 @@ class WindowTest(MorvekCase):
                                   stderr=subprocess.PIPE)
         self.lines = queue.Queue()
 
-        def read():
-            for line in self.program.stderr:
-                self.lines.put(line)
-            self.lines.put(None)
+        def read(stream, lines):
+            for line in stream:
+                lines.put(line)
+            lines.put(None)
 
-        threading.Thread(target=read, daemon=True).start()
+        threading.Thread(target=read, args=(self.program.stderr, self.lines), daemon=True).start()
 
     def start_marks(self):
         self.start("--mute", TITLES / "marks.cxi")
@@ -56,10 +60,13 @@ class WindowTest(MorvekCase):
                               stdout=subprocess.PIPE, encoding="utf-8", timeout=PATIENCE).stdout
 
     def expect(self, text: str):
-        while (line := self.lines.get(timeout=PATIENCE)) is not None:
-            if text in line:
-                return
-        self.fail(f"the program ended without saying {text}")
+        deadline, heard = time.monotonic() + PATIENCE, ""
+        with contextlib.suppress(queue.Empty):
+            while line := self.lines.get(timeout=max(deadline - time.monotonic(), 0)):
+                if text in line:
+                    return
+                heard += line
+        self.fail(f"the program did not say {text!r}, only:\n{heard}exit code: {self.program.poll()}")
 
     def do(self, action: str, answer: str):
         self.tool("xdotool", *action.split())
@@ -67,9 +74,9 @@ class WindowTest(MorvekCase):
 
     def eventually(self, look, wanted):
         deadline = time.monotonic() + PATIENCE
-        while (seen := look()) != wanted and time.monotonic() < deadline:
+        while (seen := look()) != wanted and time.monotonic() < deadline and self.program.poll() is None:
             time.sleep(0.02)
-        self.assertEqual(seen, wanted)
+        self.assertEqual(seen, wanted, self.log())
 
     def pixels(self, points) -> dict:
         dump = (self.folder / "Xvfb_screen0").read_bytes()
@@ -115,12 +122,18 @@ class WindowTest(MorvekCase):
         self.quit()
         self.assertIn('layout = "side_by_side"', self.settings.read_text())
 
-    def test_the_settings_turn_the_picture_and_show_both_eyes(self):
+    def test_the_picture_follows_the_settings_and_the_size_of_the_window(self):
         self.put(self.settings, b'orientation = "east"\nstereo = "interlaced"\nfilter = "pixels"\n')
         self.start_display()
         self.start_marks()
         self.expect_picture({(470, 100): LEFT_EYE, (470, 101): RIGHT_EYE, (478, 1): RED, (9, 100): BOTTOM})
         self.do("mousemove 200 50 mousedown 1", "touch 10 40")
+        self.do("mouseup 1", "lifted")
+
+        # Half as large again, between bars of 40 pixels.
+        self.tool("xdotool", "windowsize", self.window, 800, 600)
+        self.expect_picture({(758, 1): RED, (761, 1): 0, (41, 100): BOTTOM, (38, 100): 0})
+        self.do("mousemove 99 361 mousedown 1", "touch 200 200")
         self.quit()
 
     def test_without_a_game_the_sample_title_turns_and_sounds(self):
@@ -147,9 +160,10 @@ class WindowTest(MorvekCase):
 
         cable = self.folder / "cable"
         os.mkfifo(cable)
-        with open(cable, "r+b", buffering=0):
-            self.start("--renderer", "software", SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(cable))
-            self.expect("presenting with the none backend")
+        speaker = self.spawn(["cat", cable], stdout=subprocess.DEVNULL)
+        self.start("--renderer", "software", SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(cable))
+        self.expect("presenting with the none backend")
+        speaker.kill()
         self.expect("sound output, a device is no longer there")
         self.quit()
 
