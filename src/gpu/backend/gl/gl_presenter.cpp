@@ -15,7 +15,7 @@ constexpr base::Log logger{"morvek_gpu::backend::gl"};
 enum class Sampling : u8 { smooth, pixels, sharp, reduced };
 
 /// By `Sampling`. A driver that draws in software runs every branch of a shader for every pixel: one program
-/// for all modes would take it three times as long.
+/// for all modes would take it up to twice as long.
 using ScreenPrograms = std::array<GlObject, 4>;
 
 struct ScreenTexture {
