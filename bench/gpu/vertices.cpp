@@ -67,7 +67,9 @@ void measure(const char* name, const std::string& text) {
     for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()}) {
         print(microseconds_of([&] {
             outputs.clear();
-            BatchShader(unit, *unit.program_info, kernel).shade_vertices(inputs, outputs);
+            BatchShader(unit, *unit.program_info, kernel).shade_vertices(inputs, [&](auto records) {
+                outputs.insert(outputs.end(), records.begin(), records.end());
+            });
         }));
     }
     print(microseconds_of([&] { shade_draw_vertices({}, {unit, unit, inputs}); }));

@@ -16,6 +16,10 @@
 
 namespace {
 
+OutputSink append_to(std::vector<OutputRecord>& outputs) {
+    return [&outputs](auto records) { outputs.insert(outputs.end(), records.begin(), records.end()); };
+}
+
 constexpr f32 inf = INFINITY, not_a_number = NAN;
 
 /// Bit for bit, but for the sign and payload of a NaN, which no instruction can tell.
@@ -48,7 +52,7 @@ Outcome run_everywhere(const ShaderUnit& unit, const std::vector<InputRecord>& i
     for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()}) {
         Outcome batched;
         BatchShader shader(unit, *unit.program_info, kernel);
-        shader.shade_vertices(inputs, batched.outputs);
+        shader.shade_vertices(inputs, append_to(batched.outputs));
         shader.run_geometry(inputs, batched.triangles);
         CHECK(same(batched.outputs, expected.outputs));
         CHECK(same(batched.triangles, expected.triangles));
@@ -252,7 +256,9 @@ TEST_CASE("the trace reports each invocation's first NaN, and unknown opcodes ar
     const std::vector<InputRecord> inputs = {{Vec4{4}}, {Vec4{-1}}};
     for (const auto level : {base::LogLevel::debug, base::LogLevel::trace}) {
         const LogCapture log(level);
-        CHECK(shade_vertices(unit, inputs).at(0)[0][0] == 0.5f);
+        std::vector<OutputRecord> outputs;
+        shade_vertices(unit, inputs, append_to(outputs));
+        CHECK(outputs.at(0)[0][0] == 0.5f);
         CHECK(log.has("unimplemented shader opcode Unknown(16)"));
         CHECK(log.count("first NaN") == (level == base::LogLevel::trace));
         CHECK(log.has("first NaN at pc 1: 0x3e400000 Rsq, operands [(0, [-1") ==

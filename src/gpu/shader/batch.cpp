@@ -21,7 +21,8 @@ void for_each_batch(std::span<const InputRecord> inputs, auto visit) {
 }
 
 void repeat_in_lanes(BatchRegister& target, const Vec4& value) {
-    for (unsigned i = 0; i < 4; ++i) std::fill_n(target[i].lanes, batch_lanes, value[i]);
+    const auto row = [](f32 x) { return BatchRow{{x, x, x, x, x, x, x, x}}; };
+    target = {row(value[0]), row(value[1]), row(value[2]), row(value[3])};
 }
 
 /// Turns four rows of four floats, `from(0)` to `from(3)`, into the columns `to(0)` to `to(3)`.
@@ -45,13 +46,17 @@ BatchShader::BatchShader(const ShaderUnit& shader_unit, const ProgramInfo& info,
     : unit(shader_unit), program(info), kernel(arithmetic) {
     for (u32 i = 0; i < float_uniform_count; ++i) repeat_in_lanes(uniforms[i], unit.float_uniforms[i]);
     uniforms.back() = {};
+    for (u32 index = first_temporary; index < first_uniform; ++index)
+        repeat_in_lanes(path.state.sources[index], default_vector);
 }
 
-void BatchShader::shade_vertices(std::span<const InputRecord> inputs, std::vector<OutputRecord>& outputs) {
-    outputs.reserve(outputs.size() + inputs.size());
+void BatchShader::shade_vertices(std::span<const InputRecord> inputs, const OutputSink& sink) {
+    // Every batch overwrites the same registers; the others stay zero.
+    std::array<OutputRecord, batch_lanes> records{};
     for_each_batch(inputs, [&](std::span<const InputRecord> batch) {
-        outputs.resize(outputs.size() + batch.size());
-        shade_batch(batch, {.outputs = std::span(outputs).last(batch.size())});
+        const auto outputs = std::span(records).first(batch.size());
+        shade_batch(batch, {.outputs = outputs});
+        sink(outputs);
     });
 }
 
@@ -79,15 +84,18 @@ void BatchShader::shade_batch(std::span<const InputRecord> inputs, const Results
 /// compute on ordinary numbers.
 void BatchShader::load_batch_inputs(std::span<const InputRecord> inputs) {
     BatchState& state = path.state;
+    std::array<const InputRecord*, batch_lanes> records;
+    for (size_t lane = 0; lane < batch_lanes; ++lane)
+        records[lane] = &inputs[std::min(lane, inputs.size() - 1)];
+
     for_each_bit(program.inputs_read, [&](u32 index) {
         for (size_t first = 0; first < batch_lanes; first += 4)
-            transpose(
-                [&](size_t lane) { return inputs[std::min(first + lane, inputs.size() - 1)][index].data(); },
-                [&](size_t component) { return state.sources[index][component].lanes + first; });
+            transpose([&](size_t lane) { return (*records[first + lane])[index].data(); },
+                      [&](size_t component) { return state.sources[index][component].lanes + first; });
     });
     for_each_bit(program.outputs_written, [&](u32 index) { repeat_in_lanes(state.outputs[index], {}); });
-    for (u32 index = first_temporary; index < first_uniform; ++index)
-        repeat_in_lanes(state.sources[index], default_vector);
+    for_each_bit(program.temporaries_written,
+                 [&](u32 index) { repeat_in_lanes(state.sources[first_temporary + index], default_vector); });
     state.a0x = state.a0y = {};
     state.cmp_x = state.cmp_y = 0;
 

@@ -6,6 +6,7 @@
 #include "gpu/shader/batch_state.h"
 #include "gpu/shader/emit.h"
 #include "gpu/shader/flow.h"
+#include "gpu/shader/output_sink.h"
 
 /// The widest kernel that this processor can run.
 BatchKernel best_batch_kernel();
@@ -15,8 +16,7 @@ public:
     /// The unit and the program must outlive it, unchanged.
     BatchShader(const ShaderUnit&, const ProgramInfo&, BatchKernel = best_batch_kernel());
 
-    /// Appends one record for each input.
-    void shade_vertices(std::span<const InputRecord>, std::vector<OutputRecord>& outputs);
+    void shade_vertices(std::span<const InputRecord>, const OutputSink&);
 
     /// Appends one list for each input.
     void run_geometry(std::span<const InputRecord>, std::vector<EmittedTriangles>& triangles);

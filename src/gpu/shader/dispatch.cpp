@@ -20,22 +20,17 @@ bool tracing_nans() {
 
 } // namespace
 
-std::vector<OutputRecord> shade_vertices(const ShaderUnit& unit, std::span<const InputRecord> inputs) {
+void shade_vertices(const ShaderUnit& unit, std::span<const InputRecord> inputs, const OutputSink& sink) {
     std::shared_ptr<const ProgramInfo> own;
     const ProgramInfo& program = program_of(unit, own);
-    std::vector<OutputRecord> outputs;
-    if (!tracing_nans()) {
-        BatchShader(unit, program).shade_vertices(inputs, outputs);
-        return outputs;
-    }
+    if (!tracing_nans()) return BatchShader(unit, program).shade_vertices(inputs, sink);
 
     InterpreterState state;
     for (const InputRecord& input : inputs) {
         state.inputs = input;
         run_interpreter(unit, program, state);
-        outputs.push_back(state.outputs);
+        sink({&state.outputs, 1});
     }
-    return outputs;
 }
 
 std::vector<EmittedTriangles> run_geometry_shader(const ShaderUnit& unit,

@@ -6,10 +6,11 @@
 #include <vector>
 
 #include "gpu/shader/emit.h"
+#include "gpu/shader/output_sink.h"
 #include "gpu/shader/unit.h"
 
-/// One record for each input; registers that the program does not write are zero.
-std::vector<OutputRecord> shade_vertices(const ShaderUnit&, std::span<const InputRecord>);
+/// Registers that the program does not write are zero.
+void shade_vertices(const ShaderUnit&, std::span<const InputRecord>, const OutputSink&);
 
 /// For each input, the triangles that its invocation emits.
 std::vector<EmittedTriangles> run_geometry_shader(const ShaderUnit&, std::span<const InputRecord>);

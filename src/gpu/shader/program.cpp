@@ -89,7 +89,11 @@ void note_registers(ProgramInfo& info, const DecodedInstruction& instruction) {
     note(info.inputs_read, instruction.src1.index);
     note(info.inputs_read, instruction.src2.index);
     if (has_three_sources(instruction.opcode)) note(info.inputs_read, instruction.src3.index);
-    if (writes_register(instruction.opcode)) note(info.outputs_written, instruction.dest);
+    if (!writes_register(instruction.opcode)) return;
+    if (instruction.dest < first_temporary)
+        note(info.outputs_written, instruction.dest);
+    else
+        note(info.temporaries_written, instruction.dest - first_temporary);
 }
 
 } // namespace

@@ -134,6 +134,7 @@ struct ProgramInfo {
     /// A bit for each register that any word names, reachable or not.
     u16 inputs_read = 0;
     u16 outputs_written = 0;
+    u16 temporaries_written = 0;
 };
 
 std::shared_ptr<const ProgramInfo> build_program_info(const ProgramWords&, const OperandDescriptors&,

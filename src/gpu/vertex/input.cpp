@@ -10,6 +10,9 @@ namespace {
 /// Of all buffers of one draw together. A few indices far apart are cheaper to fetch here.
 constexpr u64 max_raw_bytes = 4 << 20;
 
+/// Their records stay in the first-level cache from one attribute to the next.
+constexpr size_t vertices_per_run = 64;
+
 /// The least and the greatest vertex number of a draw.
 struct VertexSpan {
     u32 first = ~u32{0};
@@ -58,42 +61,55 @@ GuestRange buffer_range(const Registers& registers, const GpuMemoryView& view, c
             u64{buffer.stride} * (span.last - span.first) + buffer.size};
 }
 
+/// Vertices of one buffer in the host's memory, and the records that they go into.
+struct VertexRun {
+    const u8* bytes; ///< of vertex `first`
+    u32 first, stride;
+    std::span<const u32> vertices;
+    InputRecord* records;
+};
+
 /// Integers are not scaled; components that the buffer lacks come from `default_vector`.
-template <class Component> void read_vector(Vec4& vector, const u8* bytes, u32 components) {
-    const auto component = [&](u32 i) {
-        return i < components ? static_cast<f32>(base::load<Component>(bytes + i * sizeof(Component)))
-                              : default_vector[i];
-    };
-    vector = {component(0), component(1), component(2), component(3)};
+template <class Component, u32 components> void read_vectors(VertexRun run, AttributeLayout attribute) {
+    for (const u32 vertex : run.vertices) {
+        const u8* bytes = run.bytes + u64{run.stride} * (vertex - run.first) + attribute.offset;
+        const auto component = [&](u32 i) {
+            return i < components ? static_cast<f32>(base::load<Component>(bytes + i * sizeof(Component)))
+                                  : default_vector[i];
+        };
+        (*run.records++)[attribute.input_register] = {component(0), component(1), component(2), component(3)};
+    }
 }
 
-void fetch_vertex_attributes(const BufferLayout& buffer, const u8* vertex, InputRecord& record) {
-    for (const AttributeLayout& attribute : buffer.attributes) {
-        Vec4& vector = record[attribute.input_register];
-        const u8* bytes = vertex + attribute.offset;
-        switch (attribute.type) {
-        case AttributeType::signed_byte: read_vector<i8>(vector, bytes, attribute.components); break;
-        case AttributeType::unsigned_byte: read_vector<u8>(vector, bytes, attribute.components); break;
-        case AttributeType::signed_short: read_vector<i16>(vector, bytes, attribute.components); break;
-        case AttributeType::single: read_vector<f32>(vector, bytes, attribute.components); break;
-        }
-    }
+template <class Component>
+constexpr std::array readers_of{read_vectors<Component, 1>, read_vectors<Component, 2>,
+                                read_vectors<Component, 3>, read_vectors<Component, 4>};
+
+/// One attribute after the other, so that its format is looked at once for all vertices.
+void fetch_vertex_attributes(const BufferLayout& buffer, const VertexRun& run) {
+    // In the order of `AttributeType`.
+    static constexpr std::array readers{readers_of<i8>, readers_of<u8>, readers_of<i16>, readers_of<f32>};
+    for (const AttributeLayout& attribute : buffer.attributes)
+        readers[static_cast<size_t>(attribute.type)][attribute.components - 1](run, attribute);
 }
 
 void fetch_buffer(const Registers& registers, const GpuMemoryView& view, const BufferLayout& buffer,
                   VertexSpan span, VertexWorkspace& workspace) {
-    auto record = workspace.inputs.begin();
+    const std::span<const u32> vertices = workspace.unique;
     if (const auto bytes = direct_view(view, buffer_range(registers, view, buffer, span))) {
-        for (const u32 vertex : workspace.unique)
-            fetch_vertex_attributes(buffer, bytes->data() + u64{buffer.stride} * (vertex - span.first),
-                                    *record++);
+        for (size_t k = 0; k < vertices.size(); k += vertices_per_run) {
+            const auto run = vertices.subspan(k, std::min(vertices_per_run, vertices.size() - k));
+            fetch_vertex_attributes(buffer,
+                                    {bytes->data(), span.first, buffer.stride, run, &workspace.inputs[k]});
+        }
         return;
     }
     std::array<u8, BufferLayout::max_size> copy;
-    for (const u32 vertex : workspace.unique) {
-        read_guest_bytes(view, vertex_address(registers, view, buffer, vertex),
+    for (size_t k = 0; k < vertices.size(); ++k) {
+        read_guest_bytes(view, vertex_address(registers, view, buffer, vertices[k]),
                          std::span(copy).first(buffer.size));
-        fetch_vertex_attributes(buffer, copy.data(), *record++);
+        fetch_vertex_attributes(buffer,
+                                {copy.data(), vertices[k], 0, vertices.subspan(k, 1), &workspace.inputs[k]});
     }
 }
 

@@ -45,8 +45,10 @@ void for_each_chunk(std::span<const InputRecord> records, size_t chunk_size, Bod
 template <class Convert> auto run_vertex_stage(const CpuInputs& inputs, Convert convert) {
     std::vector<decltype(convert(OutputRecord{}))> results(inputs.records.size());
     for_each_chunk(inputs.records, vertices_per_chunk(results.size()), [&](size_t first, auto chunk) {
-        const std::vector<OutputRecord> outputs = shade_vertices(inputs.vertex_unit, chunk);
-        std::transform(outputs.begin(), outputs.end(), &results[first], convert);
+        auto next = results.begin() + first;
+        shade_vertices(inputs.vertex_unit, chunk, [&](std::span<const OutputRecord> outputs) {
+            next = std::transform(outputs.begin(), outputs.end(), next, convert);
+        });
     });
     return results;
 }
