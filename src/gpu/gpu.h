@@ -31,6 +31,7 @@
 #include "gpu/shader/unit.h"
 #include "gpu/vertex/output_map.h"
 
+class DrawQueue;
 struct VertexWorkspace;
 
 /// A command list in guest memory.
@@ -92,6 +93,7 @@ struct Gpu {
     std::unique_ptr<RenderObserver> observer;          ///< never null
     std::unique_ptr<VertexWorkspace> vertex_workspace; ///< never null
     std::vector<u32> command_words;                    ///< the list being run
+    DrawQueue* draw_queue = nullptr;                   ///< that list's; null when no draw may wait
     RasterState raster;                                ///< what drawing has decoded
     std::chrono::nanoseconds gpu_time{};               ///< spent on command lists
 

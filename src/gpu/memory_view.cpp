@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+void announce_read(const GpuMemoryView& view, GuestRange range) {
+    if (view.before_read) view.before_read(range);
+}
+
 std::optional<u32> backing_address(const GpuMemoryView& view, u32 address) {
     const auto byte = direct_view(view, {address, 1});
     if (!byte) return std::nullopt;
@@ -23,6 +27,7 @@ std::optional<std::span<u8>> direct_view_for_write(const GpuMemoryView& view, Gu
 }
 
 void read_guest_bytes(const GpuMemoryView& view, u32 address, std::span<u8> destination) {
+    announce_read(view, {address, destination.size()});
     if (const auto bytes = direct_view(view, {address, destination.size()}))
         std::copy(bytes->begin(), bytes->end(), destination.begin());
     else

@@ -2,12 +2,21 @@
 // everything that works on it, on the emulation thread.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <span>
 
 #include "gpu/address.h"
 
 struct Memory;
+
+/// Bytes at a virtual address.
+struct GuestRange {
+    u32 address = 0;
+    u64 size = 0;
+
+    bool operator==(const GuestRange&) const = default;
+};
 
 struct GpuMemoryView {
     Memory& memory;
@@ -17,17 +26,16 @@ struct GpuMemoryView {
     /// alike.
     u64 write_generation = 0;
 
+    /// Set while draws may still owe their pixels to guest memory; see `announce_read`.
+    std::function<void(GuestRange)> before_read;
+
     u32 to_virtual(u32 physical) const { return to_virtual_address(physical, linear_heap_base); }
     u32 to_physical(u32 address) const { return to_physical_address(address, linear_heap_base); }
 };
 
-/// Bytes at a virtual address.
-struct GuestRange {
-    u32 address = 0;
-    u64 size = 0;
-
-    bool operator==(const GuestRange&) const = default;
-};
+/// Call before a command list's work reads bytes, or trusts that they are unchanged, so that what its earlier
+/// draws put there has arrived. `read_guest_bytes` does so itself.
+void announce_read(const GpuMemoryView&, GuestRange);
 
 /// The physical address behind a virtual one that lies in VRAM or in the linear heap, mapped or not.
 std::optional<u32> backing_address(const GpuMemoryView&, u32 address);

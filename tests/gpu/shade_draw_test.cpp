@@ -41,7 +41,7 @@ struct ShadingScene {
 } // namespace
 
 TEST_CASE_FIXTURE(ShadingScene, "vertices keep their order however they are cut into chunks") {
-    for (const size_t count : {0, 1, 511, 512, 5003}) {
+    for (const size_t count : {0, 1, 2047, 2048, 5003}) {
         std::vector<f32> seen, expected(count);
         std::iota(expected.begin(), expected.end(), 0.0f);
         for (const ShadedVertex& vertex : shade(copying_shader, "", count))

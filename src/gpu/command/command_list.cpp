@@ -5,6 +5,7 @@
 
 #include "gpu/command/register_writes.h"
 #include "gpu/draw/draw_kick.h"
+#include "gpu/draw/draw_queue.h"
 #include "gpu/log.h"
 
 namespace {
@@ -57,8 +58,9 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
     gpu.pending_jump.reset();
     u64 words_read = 0;
     for (u32 jumps = 1;; ++jumps) {
-        read_physical_for_gpu(view.memory, view.linear_heap_base, list.address, readable_size(view, list),
-                              gpu.command_words);
+        const u32 size = readable_size(view, list);
+        announce_read(view, {view.to_virtual(list.address), size});
+        read_physical_for_gpu(view.memory, view.linear_heap_base, list.address, size, gpu.command_words);
         words_read += gpu.command_words.size();
         run_commands(gpu, view);
 
@@ -79,6 +81,10 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
 void process_command_list(Gpu& gpu, GpuMemoryView& view, u32 address, u32 size) {
     const auto start = std::chrono::steady_clock::now();
     advance_texture_epoch(gpu.raster.texture_cache);
+    // A renderer reads guest memory unannounced, and the trace tells each draw's result before the next draw.
+    std::optional<DrawQueue> queue;
+    if (!gpu.renderer && !raster_log.enabled(base::LogLevel::trace)) queue.emplace(gpu, view);
     run_command_list(gpu, view, {address, size});
+    if (queue) queue->finish();
     gpu.gpu_time += std::chrono::steady_clock::now() - start;
 }

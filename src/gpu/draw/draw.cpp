@@ -1,5 +1,6 @@
 #include "gpu/draw/draw.h"
 
+#include "gpu/draw/draw_queue.h"
 #include "gpu/draw/draw_software.h"
 #include "gpu/draw/draw_trace.h"
 #include "gpu/draw/fragment_setup.h"
@@ -19,12 +20,14 @@ u64 element_count(const IndexSource& source) {
 }
 
 u64 element_count(const DrawInput& input) {
-    return std::visit(overloaded{[](const CpuInputs& cpu) -> u64 {
-                                     return cpu.positions ? cpu.positions->size() : cpu.records.size();
-                                 },
-                                 [](const GpuInputs& raw) { return element_count(raw.source); },
-                                 [](const PreparedDrawResult& prepared) { return prepared.elements; }},
-                      input);
+    return std::visit(
+        overloaded{[](const CpuInputs& cpu) -> u64 {
+                       return cpu.positions ? cpu.positions->size() : cpu.records.size();
+                   },
+                   [](const GpuInputs& raw) { return element_count(raw.source); },
+                   [](const LocatedInputs& located) -> u64 { return located.vertices.elements(); },
+                   [](const PreparedDrawResult& prepared) { return prepared.elements; }},
+        input);
 }
 
 /// One draw on its way through the renderer's two paths and, failing those, the software one.
@@ -41,6 +44,10 @@ public:
     }
 
     bool carry_out(DrawInput& input) {
+        if (gpu.draw_queue) {
+            leave_to_queue(input);
+            return true;
+        }
         if (shade_on_renderer(input)) return true;
         if (std::holds_alternative<GpuInputs>(input)) return false;
 
@@ -57,6 +64,13 @@ public:
     }
 
 private:
+    void leave_to_queue(DrawInput& input) {
+        if (auto* located = std::get_if<LocatedInputs>(&input))
+            gpu.draw_queue->add(registers, std::move(*located), viewport, state);
+        else
+            gpu.draw_queue->add(prepare(input).triangles, state);
+    }
+
     void record_render_writes() {
         const u32 pixels = state.area.width * state.area.height;
         record_render_write(textures, state.colour.address, pixels * bytes_per_pixel(state.colour.format));

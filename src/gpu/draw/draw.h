@@ -1,22 +1,28 @@
 // Carries out one draw: on the hardware renderer when there is one and it accepts, else in software, after
-// which guest memory holds the result. Called by the draw kick on the emulation thread.
+// which guest memory or the `DrawQueue` holds the result. Called by the draw kick on the emulation thread.
 #pragma once
 
 #include <variant>
 #include <vector>
 
 #include "gpu/triangles/primitives.h"
+#include "gpu/vertex/input.h"
 #include "gpu/vertex/shade_draw.h"
 
 struct Gpu;
-struct GpuMemoryView;
-struct VertexWorkspace;
 
 /// The title's attribute buffers as they lie in guest memory, for a renderer that shades on the host's GPU.
 struct GpuInputs {
     const ShaderUnit& vertex_unit;
     const VertexWorkspace& workspace;
     IndexSource source; ///< sequential or a buffer
+};
+
+/// Vertices that the `DrawQueue` fetches and shades later. Only while there is one and the geometry stage is
+/// off.
+struct LocatedInputs {
+    const ShaderUnit& vertex_unit; ///< prepared
+    LocatedVertices vertices;
 };
 
 /// Shaded and assembled already.
@@ -26,7 +32,7 @@ struct PreparedDrawResult {
     u64 elements = 0;
 };
 
-using DrawInput = std::variant<CpuInputs, GpuInputs, PreparedDrawResult>;
+using DrawInput = std::variant<CpuInputs, GpuInputs, LocatedInputs, PreparedDrawResult>;
 
 /// False only when the renderer refused `GpuInputs`: nothing is drawn, and the caller tries again with
 /// `CpuInputs`.

@@ -36,6 +36,15 @@ bool draw_raw_buffers(Gpu& gpu, GpuMemoryView& view, const VertexLayout& layout,
     return draw_primitives(registers, view, gpu, GpuInputs{gpu.vertex_unit, workspace, source});
 }
 
+/// Offers the vertices unread to the queue, and says whether it took the draw.
+bool draw_located_vertices(Gpu& gpu, GpuMemoryView& view, const VertexLayout& layout, bool indexed) {
+    // Nobody knows how much memory a geometry program's results will take.
+    if (!gpu.draw_queue || geometry_stage_on(gpu.registers)) return false;
+    auto vertices = locate_vertices(gpu.registers, view, layout, *gpu.vertex_workspace, indexed);
+    return vertices &&
+           draw_primitives(gpu.registers, view, gpu, LocatedInputs{gpu.vertex_unit, std::move(*vertices)});
+}
+
 void draw_records(Gpu& gpu, GpuMemoryView& view, std::span<const InputRecord> records,
                   std::optional<std::span<const u32>> positions = std::nullopt) {
     draw_primitives(gpu.registers, view, gpu,
@@ -52,7 +61,8 @@ u32 draw_vertices(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     if (indexed) load_index_buffer(registers, view, workspace);
     const VertexLayout& layout = vertex_layout(workspace.layouts, registers, gpu.default_attributes);
     if (raster_log.enabled(base::LogLevel::trace)) trace_array_draw(registers, layout, indexed);
-    if (draw_raw_buffers(gpu, view, layout, indexed)) return count;
+    if (draw_raw_buffers(gpu, view, layout, indexed) || draw_located_vertices(gpu, view, layout, indexed))
+        return count;
 
     load_vertex_attributes(registers, view, layout, workspace, indexed);
     if (indexed)

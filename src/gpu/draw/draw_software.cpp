@@ -30,27 +30,42 @@ bool share_bytes(const BufferRows& a, const BufferRows& b) {
 
 RasterStats draw_in_software(GpuMemoryView& view, const AssembledTriangles& triangles,
                              const FragmentState& state, RasterOptions options) {
-    RasterStats stats;
+    auto draw = begin_software_draw(view, triangles, state);
+    if (!draw) return {};
+    raster_in_parallel({&*draw, 1}, options);
+    end_software_draw(view, *draw);
+    return draw->stats;
+}
+
+std::optional<TiledBuffer> colour_buffer_of(const FragmentState& state) {
+    if (!state.colour.is_written()) return std::nullopt;
+    return TiledBuffer{state.colour.address, bytes_per_pixel(state.colour.format), state.area.width,
+                       state.area.height};
+}
+
+std::optional<TiledBuffer> depth_buffer_of(const FragmentState& state) {
+    if (!state.depth) return std::nullopt;
+    return TiledBuffer{state.depth->address, state.depth->bytes_per_pixel, state.area.width,
+                       state.area.height};
+}
+
+std::optional<RasterDraw> begin_software_draw(GpuMemoryView& view, const AssembledTriangles& triangles,
+                                              const FragmentState& state) {
     const auto rows = touched_rows(triangles, state.area);
-    if (!rows) return stats;
+    if (!rows) return std::nullopt;
 
-    const auto tiled = [&](u32 address, u32 pixel_size) {
-        return TiledBuffer{address, pixel_size, state.area.width, state.area.height};
-    };
-    std::optional<BufferRows> colour, depth;
-    if (state.colour.is_written())
-        colour = borrow_buffer_rows(view, tiled(state.colour.address, bytes_per_pixel(state.colour.format)),
-                                    *rows);
-    if (state.depth) {
-        const TiledBuffer buffer = tiled(state.depth->address, state.depth->bytes_per_pixel);
-        depth = borrow_buffer_rows(view, buffer, *rows);
+    RasterDraw draw{triangles, state, StripBins(triangles, state.area, *rows)};
+    if (const auto buffer = colour_buffer_of(state)) draw.colour = borrow_buffer_rows(view, *buffer, *rows);
+    if (const auto buffer = depth_buffer_of(state)) {
+        draw.depth = borrow_buffer_rows(view, *buffer, *rows);
         // Neither buffer may see the other change under it; the depth rows are written last and win.
-        if (colour && share_bytes(*colour, *depth)) depth = read_buffer_rows(view, buffer, *rows);
+        if (draw.colour && share_bytes(*draw.colour, *draw.depth))
+            draw.depth = read_buffer_rows(view, *buffer, *rows);
     }
-    raster_in_parallel(colour ? &*colour : nullptr, depth ? &*depth : nullptr, triangles, *rows, state, stats,
-                       options);
+    return draw;
+}
 
-    if (stats.pixels_written > 0) write_buffer_rows(view, *colour);
-    if (depth && state.depth->writes_allowed) write_buffer_rows(view, *depth);
-    return stats;
+void end_software_draw(GpuMemoryView& view, RasterDraw& draw) {
+    if (draw.stats.pixels_written > 0) write_buffer_rows(view, *draw.colour);
+    if (draw.depth && draw.state.depth->writes_allowed) write_buffer_rows(view, *draw.depth);
 }

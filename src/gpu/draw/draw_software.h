@@ -6,3 +6,13 @@
 
 RasterStats draw_in_software(GpuMemoryView& view, const AssembledTriangles& triangles,
                              const FragmentState& state, RasterOptions options = {});
+
+/// The buffers that a draw uses.
+std::optional<TiledBuffer> colour_buffer_of(const FragmentState& state);
+std::optional<TiledBuffer> depth_buffer_of(const FragmentState& state);
+
+/// What `draw_in_software` does before and after rasterizing. None when the draw can touch no row. Any thread
+/// may begin a draw whose buffers lie apart, in VRAM or FCRAM.
+std::optional<RasterDraw> begin_software_draw(GpuMemoryView& view, const AssembledTriangles& triangles,
+                                              const FragmentState& state);
+void end_software_draw(GpuMemoryView& view, RasterDraw& draw);

@@ -120,6 +120,7 @@ Texels texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<co
 
 Texels acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
     if (Texels texels = find_cached_texture(cache, key)) return texels;
+    announce_read(view, {key.address, texture_byte_length(key.format, key.width, key.height, key.levels)});
     const auto found = cache.entries.find(key);
     if (found != cache.entries.end() && pages_are_unchanged(view, found->second, key.address))
         return confirm(cache, found->second);

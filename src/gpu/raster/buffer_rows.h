@@ -13,6 +13,8 @@ struct TiledBuffer {
     u32 address = 0; ///< virtual
     u32 bytes_per_pixel = 0;
     u32 width = 0, height = 0;
+
+    bool operator==(const TiledBuffer&) const = default;
 };
 
 /// Buffer rows [first, end).

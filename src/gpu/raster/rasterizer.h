@@ -1,10 +1,14 @@
-// Draws the triangles of one draw into buffer rows. Large draws are cut into strips of 8 rows, which the work
-// pool draws side by side; the bytes are the same on any number of cores and with any width of vectors.
+// Draws triangles into buffer rows. Where there is enough to do, the rows are cut into strips of 8, which the
+// work pool draws side by side; the bytes are the same on any number of cores and with any width of vectors.
 #pragma once
+
+#include <optional>
+#include <span>
 
 #include "gpu/fragment/fragment_state.h"
 #include "gpu/raster/buffer_rows.h"
 #include "gpu/raster/raster_stats.h"
+#include "gpu/raster/strip_bins.h"
 #include "gpu/vertex/vertex.h"
 
 /// How many fragments are worked on at a time.
@@ -19,7 +23,14 @@ struct RasterOptions {
     bool all_cores = true;
 };
 
-/// Touches only `rows`, which `colour` and `depth` must hold; either may be null. Adds to `stats`.
-void raster_in_parallel(BufferRows* colour, BufferRows* depth, const AssembledTriangles& triangles,
-                        RowRange rows, const FragmentState& state, RasterStats& stats,
-                        RasterOptions options = {});
+/// `colour` and `depth` must hold the rows that the bins were made for.
+struct RasterDraw {
+    const AssembledTriangles& triangles;
+    const FragmentState& state;
+    StripBins bins;
+    std::optional<BufferRows> colour, depth;
+    RasterStats stats; ///< the result
+};
+
+/// Gives the bytes of one draw after the other. Buffers of different draws must be the same or lie apart.
+void raster_in_parallel(std::span<RasterDraw> draws, RasterOptions options = {});

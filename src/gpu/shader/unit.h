@@ -43,6 +43,9 @@ struct ShaderUnit {
 /// Makes sure that `program_info` is there.
 void prepare_shader_unit(ShaderUnit&);
 
+/// Shades like the unit, which must be prepared, but has only the decoded form of the program.
+ShaderUnit copy_for_shading(const ShaderUnit&);
+
 /// Whether two units would shade alike. Floats are compared by their bits.
 bool same_shader_state(const ShaderUnit&, const ShaderUnit&);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <tuple>
 
 #include "gpu/registers.h"
 #include "gpu/triangles/primitives.h"
@@ -73,9 +74,8 @@ f32 window_coordinate(f32 normalised, f32 size, f32 origin) {
     return round_half_away(((normalised * 0.5f + 0.5f) * size + origin) * subpixels) / subpixels;
 }
 
-template <size_t N> std::array<f32, N> scaled(std::array<f32, N> values, f32 factor) {
-    for (f32& value : values) value *= factor;
-    return values;
+template <size_t N> std::array<f32, N> scaled(const std::array<f32, N>& values, f32 factor) {
+    return std::apply([=](auto... value) { return std::array{value * factor...}; }, values);
 }
 
 bool has_usable_w(const ShadedVertex& vertex) {
@@ -123,7 +123,7 @@ public:
 private:
     static constexpr u32 outside = ~u32{0};
 
-    u32 add_window_vertex(const ShadedVertex& vertex) {
+    [[gnu::flatten]] u32 add_window_vertex(const ShadedVertex& vertex) {
         WindowVertex& added = result.vertices.emplace_back(divided_by_w(vertex, viewport));
         if (area.flipped) added.y = static_cast<f32>(area.height) - added.y;
         return static_cast<u32>(result.vertices.size() - 1);

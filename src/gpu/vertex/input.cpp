@@ -50,6 +50,19 @@ void index_range(const Registers& registers, VertexWorkspace& workspace) {
     });
 }
 
+/// Fills `unique`, and for an indexed draw `remapped`.
+VertexSpan list_vertices(const Registers& registers, VertexWorkspace& workspace, bool indexed) {
+    if (indexed) {
+        index_range(registers, workspace);
+    } else {
+        workspace.unique.resize(registers[reg::vertex_count]);
+        std::iota(workspace.unique.begin(), workspace.unique.end(), registers[reg::first_vertex]);
+    }
+    VertexSpan span;
+    for (const u32 vertex : workspace.unique) span.include(vertex);
+    return span;
+}
+
 u32 vertex_address(const Registers& registers, const GpuMemoryView& view, const BufferLayout& buffer,
                    u32 vertex) {
     return view.to_virtual(attribute_base_address(registers) + buffer.offset + buffer.stride * vertex);
@@ -59,6 +72,17 @@ GuestRange buffer_range(const Registers& registers, const GpuMemoryView& view, c
                         VertexSpan span) {
     return {vertex_address(registers, view, buffer, span.first),
             u64{buffer.stride} * (span.last - span.first) + buffer.size};
+}
+
+/// The buffer's bytes from the span's first vertex on, when they lie in one piece of the host's memory; else
+/// null.
+const u8* locate_buffer(const Registers& registers, const GpuMemoryView& view, const BufferLayout& buffer,
+                        VertexSpan span) {
+    const GuestRange range = buffer_range(registers, view, buffer, span);
+    const auto bytes = direct_view(view, range);
+    if (!bytes) return nullptr;
+    announce_read(view, range);
+    return bytes->data();
 }
 
 /// Vertices of one buffer in the host's memory, and the records that they go into.
@@ -85,25 +109,25 @@ template <class Component>
 constexpr std::array readers_of{read_vectors<Component, 1>, read_vectors<Component, 2>,
                                 read_vectors<Component, 3>, read_vectors<Component, 4>};
 
-/// One attribute after the other, so that its format is looked at once for all vertices.
-void fetch_vertex_attributes(const BufferLayout& buffer, const VertexRun& run) {
+/// One attribute after the other, so that its format is looked at once for many vertices.
+void fetch_vertex_attributes(const BufferLayout& buffer, const VertexRun& all) {
     // In the order of `AttributeType`.
     static constexpr std::array readers{readers_of<i8>, readers_of<u8>, readers_of<i16>, readers_of<f32>};
-    for (const AttributeLayout& attribute : buffer.attributes)
-        readers[static_cast<size_t>(attribute.type)][attribute.components - 1](run, attribute);
+    for (size_t k = 0; k < all.vertices.size(); k += vertices_per_run) {
+        const auto vertices = all.vertices.subspan(k, std::min(vertices_per_run, all.vertices.size() - k));
+        const VertexRun run{all.bytes, all.first, all.stride, vertices, all.records + k};
+        for (const AttributeLayout& attribute : buffer.attributes)
+            readers[static_cast<size_t>(attribute.type)][attribute.components - 1](run, attribute);
+    }
 }
 
 void fetch_buffer(const Registers& registers, const GpuMemoryView& view, const BufferLayout& buffer,
                   VertexSpan span, VertexWorkspace& workspace) {
     const std::span<const u32> vertices = workspace.unique;
-    if (const auto bytes = direct_view(view, buffer_range(registers, view, buffer, span))) {
-        for (size_t k = 0; k < vertices.size(); k += vertices_per_run) {
-            const auto run = vertices.subspan(k, std::min(vertices_per_run, vertices.size() - k));
-            fetch_vertex_attributes(buffer,
-                                    {bytes->data(), span.first, buffer.stride, run, &workspace.inputs[k]});
-        }
-        return;
-    }
+    if (const u8* bytes = locate_buffer(registers, view, buffer, span))
+        return fetch_vertex_attributes(buffer,
+                                       {bytes, span.first, buffer.stride, vertices, workspace.inputs.data()});
+
     std::array<u8, BufferLayout::max_size> copy;
     for (size_t k = 0; k < vertices.size(); ++k) {
         read_guest_bytes(view, vertex_address(registers, view, buffer, vertices[k]),
@@ -131,17 +155,30 @@ void load_index_buffer(const Registers& registers, const GpuMemoryView& view, Ve
 
 void load_vertex_attributes(const Registers& registers, const GpuMemoryView& view, const VertexLayout& layout,
                             VertexWorkspace& workspace, bool indexed) {
-    if (indexed) {
-        index_range(registers, workspace);
-    } else {
-        workspace.unique.resize(registers[reg::vertex_count]);
-        std::iota(workspace.unique.begin(), workspace.unique.end(), registers[reg::first_vertex]);
-    }
-    VertexSpan span;
-    for (const u32 vertex : workspace.unique) span.include(vertex);
-
+    const VertexSpan span = list_vertices(registers, workspace, indexed);
     workspace.inputs.assign(workspace.unique.size(), layout.constant_inputs);
     for (const BufferLayout& buffer : layout.buffers) fetch_buffer(registers, view, buffer, span, workspace);
+}
+
+std::optional<LocatedVertices> locate_vertices(const Registers& registers, const GpuMemoryView& view,
+                                               const VertexLayout& layout, VertexWorkspace& workspace,
+                                               bool indexed) {
+    const VertexSpan span = list_vertices(registers, workspace, indexed);
+    LocatedVertices located{.layout = layout, .first = span.first, .unique = workspace.unique};
+    if (indexed) located.positions = workspace.remapped;
+    for (const BufferLayout& buffer : layout.buffers) {
+        located.bytes[buffer.buffer] = locate_buffer(registers, view, buffer, span);
+        if (!located.bytes[buffer.buffer]) return std::nullopt;
+    }
+    return located;
+}
+
+std::vector<InputRecord> fetch_vertices(const LocatedVertices& located) {
+    std::vector<InputRecord> records(located.unique.size(), located.layout.constant_inputs);
+    for (const BufferLayout& buffer : located.layout.buffers)
+        fetch_vertex_attributes(buffer, {located.bytes[buffer.buffer], located.first, buffer.stride,
+                                         located.unique, records.data()});
+    return records;
 }
 
 std::optional<u32> locate_raw_buffers(const Registers& registers, const GpuMemoryView& view,

@@ -16,6 +16,23 @@ void load_index_buffer(const Registers&, const GpuMemoryView&, VertexWorkspace&)
 void load_vertex_attributes(const Registers&, const GpuMemoryView&, const VertexLayout&, VertexWorkspace&,
                             bool indexed);
 
+/// A draw's vertices, found in guest memory but not read yet.
+struct LocatedVertices {
+    VertexLayout layout;
+    std::array<const u8*, reg::attribute_buffer_count> bytes{}; ///< of vertex `first` in each buffer
+    u32 first = 0;
+    std::vector<u32> unique;                   ///< vertex numbers
+    std::optional<std::vector<u32>> positions; ///< for each index, where in `unique` its vertex is
+
+    size_t elements() const { return positions ? positions->size() : unique.size(); }
+};
+
+/// `load_vertex_attributes` in two steps, of which any thread may take the second. Nothing when a buffer does
+/// not lie in VRAM or FCRAM.
+std::optional<LocatedVertices> locate_vertices(const Registers&, const GpuMemoryView&, const VertexLayout&,
+                                               VertexWorkspace&, bool indexed);
+std::vector<InputRecord> fetch_vertices(const LocatedVertices&);
+
 /// Fills `gpu_sources`, `raw_buffers` and `gpu_template`, and gives the number of the vertex that the raw
 /// buffers start with. Nothing when they are too large or do not lie in VRAM or FCRAM.
 std::optional<u32> locate_raw_buffers(const Registers&, const GpuMemoryView&, const VertexLayout&,

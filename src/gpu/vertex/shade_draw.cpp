@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t smallest_parallel_vertex_count = 512;
+constexpr size_t smallest_parallel_vertex_count = 2048;
 constexpr size_t smallest_parallel_invocation_count = 128;
 constexpr size_t invocations_per_chunk = 16;
 

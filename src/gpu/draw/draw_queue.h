@@ -1,0 +1,55 @@
+// Software draws of the running command list that wait to be carried out together. Most of a title's draws
+// are too small to share among the cores; a few dozen of them are not. Nobody can tell: they are finished
+// before the GPU reads any of their buffers' bytes, and before the list ends. Emulation thread.
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "gpu/draw/draw.h"
+#include "gpu/fragment/fragment_state.h"
+#include "gpu/memory_view.h"
+#include "gpu/raster/buffer_rows.h"
+
+class DrawQueue {
+public:
+    /// While it lives it is the `Gpu`'s queue, and hears of the view's reads.
+    DrawQueue(Gpu&, GpuMemoryView&);
+    DrawQueue(const DrawQueue&) = delete;
+    ~DrawQueue();
+
+    /// Both copy whatever the next commands may change.
+    void add(const Registers&, LocatedInputs, const Viewport&, const FragmentState&);
+    void add(AssembledTriangles, const FragmentState&);
+
+    /// Afterwards guest memory holds all that was drawn.
+    void finish();
+
+private:
+    struct UnreadVertices;
+    struct WaitingDraw;
+
+    struct Waiting {
+        std::vector<std::unique_ptr<WaitingDraw>> draws;
+        std::vector<TiledBuffer> buffers; ///< no two overlap
+
+        // One copy serves all draws up to the next change.
+        std::deque<LightingLuts> lighting_luts;
+        std::deque<ProctexLuts> proctex_luts;
+        std::deque<FogLut> fog_luts;
+
+        u64 elements = 0, texels = 0;
+    };
+
+    void add(std::unique_ptr<WaitingDraw>, u64 elements);
+    bool needs_to_be_alone(const FragmentState&) const;
+    void claim_buffers(const FragmentState&);
+    void copy_tables(FragmentState&);
+    bool is_full() const;
+    void before_read(GuestRange);
+
+    Gpu& gpu;
+    GpuMemoryView& view;
+    Waiting waiting;
+};
