@@ -78,8 +78,9 @@ TEST_CASE_FIXTURE(ShadingScene,
 
 TEST_CASE_FIXTURE(ShadingScene, "a draw keeps only so many triangles of a geometry program") {
     const auto vertices =
-        shade(copying_shader, "SetEmit 2 primitive; Emit; Emit; Emit; Emit; Emit; End", 60000);
-    CHECK(vertices.size() == 3 * max_geometry_triangles);
+        shade(copying_shader, "Mov o0 v0; SetEmit 2 primitive; Emit; Emit; Emit; Emit; Emit; End", 60000);
+    REQUIRE(vertices.size() == 3 * max_geometry_triangles);
+    CHECK(vertices.back().position[0] == (max_geometry_triangles - 1) / 5);
     CHECK(log.count("dropping the rest") == 1);
 }
 

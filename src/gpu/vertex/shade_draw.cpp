@@ -1,6 +1,7 @@
 #include "gpu/vertex/shade_draw.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include <fmt/ranges.h>
 
@@ -14,7 +15,9 @@ namespace {
 
 constexpr size_t smallest_parallel_vertex_count = 2048;
 constexpr size_t smallest_parallel_invocation_count = 128;
-constexpr size_t invocations_per_chunk = 16;
+constexpr size_t invocations_per_chunk = 8;
+constexpr size_t max_chunks_at_a_time = 8; ///< each may need 40 MB
+constexpr size_t max_geometry_vertices = 3 * max_geometry_triangles;
 
 u16 output_mask(const Registers& registers, u32 unit) {
     return static_cast<u16>(registers[unit + reg::unit::output_mask]);
@@ -110,21 +113,44 @@ void trace_geometry_stage(const Registers& registers, const ShaderUnit& unit,
     }
 }
 
-/// Appends the vertices that the invocations emit, in order.
-void emit_vertices(const ShaderUnit& unit, const GatherTable& table, std::span<const InputRecord> records,
-                   std::vector<ShadedVertex>& vertices) {
-    const size_t chunk_size =
-        records.size() < smallest_parallel_invocation_count ? records.size() : invocations_per_chunk;
-    std::vector<std::vector<ShadedVertex>> chunks((records.size() + chunk_size - 1) / chunk_size);
-    for_each_chunk(records, chunk_size, [&](size_t first, auto chunk) {
-        for (const EmittedTriangles& triangles : run_geometry_shader(unit, chunk)) {
-            for (const EmittedTriangle& triangle : triangles) {
-                for (const OutputRecord& outputs : triangle)
-                    chunks[first / chunk_size].push_back(build_shaded_vertex(table, outputs));
-            }
+std::vector<ShadedVertex> emit_chunk(const ShaderUnit& unit, const GatherTable& table,
+                                     std::span<const InputRecord> records) {
+    std::vector<ShadedVertex> vertices;
+    for (const EmittedTriangles& triangles : run_geometry_shader(unit, records)) {
+        for (const EmittedTriangle& triangle : triangles)
+            for (const OutputRecord& outputs : triangle)
+                vertices.push_back(build_shaded_vertex(table, outputs));
+    }
+    return vertices;
+}
+
+/// What the invocations emit, in order, up to the limit. Chunks are begun in order too, and none once there
+/// is too much, so that a program which emits without end does not fill the memory.
+std::vector<ShadedVertex> emit_vertices(const ShaderUnit& unit, const GatherTable& table,
+                                        std::span<const InputRecord> records) {
+    std::vector<std::vector<ShadedVertex>> chunks(records.size() / invocations_per_chunk + 1);
+    std::atomic<size_t> next = 0, emitted = 0;
+    const size_t at_a_time = records.size() < smallest_parallel_invocation_count ? 1 : max_chunks_at_a_time;
+    base::WorkPool::shared().parallel_for(at_a_time, [&](size_t) {
+        while (emitted <= max_geometry_vertices) {
+            const size_t k = next++, first = k * invocations_per_chunk;
+            if (first >= records.size()) return;
+            const size_t count = std::min(invocations_per_chunk, records.size() - first);
+            chunks[k] = emit_chunk(unit, table, records.subspan(first, count));
+            emitted += chunks[k].size();
         }
     });
-    for (const auto& chunk : chunks) vertices.insert(vertices.end(), chunk.begin(), chunk.end());
+
+    std::vector<ShadedVertex> vertices;
+    vertices.reserve(std::min<size_t>(emitted, max_geometry_vertices));
+    for (const auto& chunk : chunks) {
+        const size_t count = std::min(chunk.size(), max_geometry_vertices - vertices.size());
+        vertices.insert(vertices.end(), chunk.begin(), chunk.begin() + count);
+    }
+    if (emitted > max_geometry_vertices)
+        raster_log.warn("a geometry shader emits more than {} triangles in one draw, dropping the rest",
+                        max_geometry_triangles);
+    return vertices;
 }
 
 std::vector<ShadedVertex> run_geometry_stage(const Registers& registers, const CpuInputs& inputs,
@@ -137,23 +163,8 @@ std::vector<ShadedVertex> run_geometry_stage(const Registers& registers, const C
     if (raster_log.enabled(base::LogLevel::trace))
         trace_geometry_stage(registers, inputs.geometry_unit, invocations);
 
-    // A round at a time, so that a program which emits without end is stopped before it has filled the
-    // memory.
-    constexpr size_t round_size = 16 * invocations_per_chunk;
     const GatherTable table = output_gather_table(map, output_mask(registers, reg::geometry_unit));
-    std::vector<ShadedVertex> vertices;
-    for (std::span rest(invocations); !rest.empty();) {
-        const auto round = rest.first(std::min(round_size, rest.size()));
-        rest = rest.subspan(round.size());
-        emit_vertices(inputs.geometry_unit, table, round, vertices);
-        if (vertices.size() > 3 * max_geometry_triangles) {
-            raster_log.warn("a geometry shader emits more than {} triangles in one draw, dropping the rest",
-                            max_geometry_triangles);
-            vertices.resize(3 * max_geometry_triangles);
-            break;
-        }
-    }
-    return vertices;
+    return emit_vertices(inputs.geometry_unit, table, invocations);
 }
 
 } // namespace
