@@ -1,8 +1,8 @@
 #include "core/services/hid.h"
 
 #include <algorithm>
-#include <utility>
 #include <bit>
+#include <utility>
 
 #include "core/services/answers.h"
 #include "core/services/motion.h"
