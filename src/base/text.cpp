@@ -66,6 +66,55 @@ std::string shift_letters(std::string_view text, char from, char to) {
     return shifted;
 }
 
+#ifdef _WIN32
+
+char32_t change_case(char32_t character, DWORD direction) {
+    const std::u16string units = to_utf16(to_utf8({&character, 1}));
+    std::u16string changed = units;
+    const int size = static_cast<int>(units.size());
+    LCMapStringEx(LOCALE_NAME_INVARIANT, direction | LCMAP_LINGUISTIC_CASING,
+                  reinterpret_cast<const wchar_t*>(units.data()), size,
+                  reinterpret_cast<wchar_t*>(changed.data()), size, nullptr, nullptr, 0);
+    return to_code_points(to_utf8(changed)).front();
+}
+
+char32_t lower_letter(char32_t character) {
+    return change_case(character, LCMAP_LOWERCASE);
+}
+
+char32_t upper_letter(char32_t character) {
+    return change_case(character, LCMAP_UPPERCASE);
+}
+
+#else
+
+/// Null where the system has no such locale.
+locale_t unicode_locale() {
+    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    return unicode;
+}
+
+char32_t lower_letter(char32_t character) {
+    return unicode_locale() ? towlower_l(character, unicode_locale()) : std::towlower(character);
+}
+
+char32_t upper_letter(char32_t character) {
+    return unicode_locale() ? towupper_l(character, unicode_locale()) : std::towupper(character);
+}
+
+#endif
+
+/// Whether a letter with two cases comes first, once accents and the marks that stand inside words are
+/// skipped.
+template <class Iterator> bool cased_letter_leads(Iterator first, Iterator last) {
+    const auto found = std::find_if_not(first, last, [](char32_t character) {
+        constexpr std::u32string_view inside_words = U"'.:^`\u00AD\u00B7\u2018\u2019";
+        return (character >= 0x300 && character <= 0x36F) ||
+               inside_words.find(character) != inside_words.npos;
+    });
+    return found != last && lower_letter(*found) != upper_letter(*found);
+}
+
 } // namespace
 
 bool is_utf8(std::string_view text) {
@@ -160,13 +209,29 @@ bool is_alphanumeric(char32_t character) {
 #ifdef _WIN32
     return character < first_beyond_16_bits && IsCharAlphaNumericW(static_cast<wchar_t>(character));
 #else
-    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    return unicode ? iswalnum_l(character, unicode) : std::iswalnum(character);
+    return unicode_locale() ? iswalnum_l(character, unicode_locale()) : std::iswalnum(character);
 #endif
 }
 
 bool is_ascii_name_character(char32_t character) {
     return character == '-' || character == '_' || (character < 0x80 && is_alphanumeric(character));
+}
+
+std::string unicode_lower(std::string_view text) {
+    const std::u32string characters = to_code_points(text);
+    std::u32string lower;
+    for (auto at = characters.begin(); at != characters.end(); ++at) {
+        // Two letters have no lower case of one letter that is always the same: the dotted I, and a sigma,
+        // which looks different at the end of a word.
+        if (*at == U'İ')
+            lower += U"i\u0307";
+        else if (*at == U'Σ' && cased_letter_leads(std::reverse_iterator(at), characters.rend()) &&
+                 !cased_letter_leads(at + 1, characters.end()))
+            lower += U'ς';
+        else
+            lower += lower_letter(*at);
+    }
+    return to_utf8(lower);
 }
 
 std::string ascii_lower(std::string_view text) {

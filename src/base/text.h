@@ -40,6 +40,9 @@ bool is_alphanumeric(char32_t character);
 /// A to Z, a to z, 0 to 9, "-" and "_".
 bool is_ascii_name_character(char32_t character);
 
+/// Letters of every script, as far as the system's tables know them, and in no language's special way.
+std::string unicode_lower(std::string_view text);
+
 /// Only A to Z change.
 std::string ascii_lower(std::string_view text);
 std::string ascii_upper(std::string_view text);
