@@ -1,5 +1,7 @@
 # How every file of ours is compiled and linked.
 option(MORVEK_SANITIZE "Build with the address and undefined-behaviour sanitizers" OFF)
+# A newer compiler knows warnings that ours does not; they must not stop a stranger's build.
+option(MORVEK_WERROR "Make warnings errors" $ENV{CI})
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -9,7 +11,10 @@ set(CMAKE_CXX_FLAGS_DEBUG "-Og -g1")
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 
 # A guest's floats must give the same bits on every computer: no fused multiply-add.
-add_compile_options(-ffp-contract=off -Wall -Wextra -Wno-missing-field-initializers -Werror)
+add_compile_options(-ffp-contract=off -Wall -Wextra -Wno-missing-field-initializers)
+if(MORVEK_WERROR)
+    add_compile_options(-Werror)
+endif()
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     # g++ 12 raises these inside its own containers and strings, for code that is right.
     add_compile_options(-Wno-restrict -Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overflow
@@ -45,9 +50,15 @@ if(CCACHE)
     endif()
 endif()
 
-# Gives a target the standard headers that nearly every file needs, compiled once.
-function(precompile_common_headers target)
-    target_precompile_headers(${target} PRIVATE
+# add_precompiled_headers(name [HEADERS more...] WITH libraries...)
+# The standard headers that nearly every file needs, compiled once for all targets that name it in REUSE_FROM.
+function(add_precompiled_headers name)
+    cmake_parse_arguments(PARSE_ARGV 1 shared "" "" "HEADERS;WITH")
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/empty.cpp CONTENT "")
+    add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/empty.cpp)
+    target_link_libraries(${name} PRIVATE ${shared_WITH} Threads::Threads)
+    target_precompile_headers(${name} PRIVATE
         <algorithm> <array> <atomic> <chrono> <cmath> <deque> <filesystem> <functional> <map> <memory> <mutex>
-        <optional> <set> <span> <string> <thread> <unordered_map> <variant> <vector> <fmt/format.h> ${ARGN})
+        <optional> <set> <span> <string> <thread> <unordered_map> <variant> <vector> <fmt/format.h>
+        ${shared_HEADERS})
 endfunction()

@@ -3,12 +3,12 @@ target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
 target_link_libraries(platform PRIVATE SDL3::SDL3-static)
 embed_files(recompiler builtin_hints ${CMAKE_SOURCE_DIR}/src/recompiler/discover/builtin_hints.txt)
 
-set(shaders ${CMAKE_SOURCE_DIR}/src/gpu/backend/shaders)
-embed_files(gpu screen_vertex_shader ${shaders}/screen.vert)
-embed_files(gpu screen_fragment_shader ${shaders}/filter.glsl ${shaders}/screen.frag)
-embed_files(gpu stereo_fragment_shader ${shaders}/filter.glsl ${shaders}/stereo.frag)
-embed_files(gpu overlay_vertex_shader ${shaders}/overlay.vert)
-embed_files(gpu overlay_fragment_shader ${shaders}/overlay.frag)
+set(shaders ${CMAKE_SOURCE_DIR}/src/display/shaders)
+embed_files(display screen_vertex_shader ${shaders}/screen.vert)
+embed_files(display screen_fragment_shader ${shaders}/filter.glsl ${shaders}/screen.frag)
+embed_files(display stereo_fragment_shader ${shaders}/filter.glsl ${shaders}/stereo.frag)
+embed_files(display overlay_vertex_shader ${shaders}/overlay.vert)
+embed_files(display overlay_fragment_shader ${shaders}/overlay.frag)
 
 # Names the functions and lines in a crash report. It comes with g++ on Linux.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)
@@ -27,14 +27,6 @@ function(build_for_instruction_set name)
 endfunction()
 build_for_instruction_set(avx2 -mavx2 -mno-fma)
 build_for_instruction_set(avx512 -mavx512f -mavx512dq -mavx512bw -mavx512vl)
-
-# Stand-ins for bodies that are not written yet. Linked last, so that a real body wins by itself.
-add_floor(stubs)
-target_include_directories(stubs PRIVATE src)
-foreach(floor memory fs platform cpu gpu recompiler core frontend)
-    target_link_libraries(${floor} INTERFACE stubs)
-endforeach()
-target_link_libraries(stubs PUBLIC base)
 
 # The C header that every build of a title gets: its frame, and the sections that the frame includes.
 set(contract ${CMAKE_SOURCE_DIR}/src/recompiler/abi/recomp)

@@ -7,6 +7,8 @@
 
 #include "support/sound_memory.h"
 
+using namespace core;
+
 namespace {
 
 constexpr u32 buffer_length = 14 * 2000;

@@ -3,6 +3,8 @@
 
 #include "support/playing.h"
 
+using namespace frontend;
+
 namespace {
 
 void report(std::string_view name, u32 frames, const std::function<void()>& frame) {
@@ -26,7 +28,7 @@ void measure_driver() {
 
 void measure_sound(f64 speed) {
     constexpr platform::SoundFormat device{48000, 2};
-    std::vector<StereoSample> samples(547);
+    std::vector<core::StereoSample> samples(547);
     for (size_t i = 0; i < samples.size(); ++i) samples[i].left = static_cast<i16>(9000 * std::sin(0.08 * i));
     std::vector<f32> played(device.channels *
                             static_cast<size_t>(samples.size() / console_sample_rate / speed * device.rate));

@@ -9,6 +9,9 @@
 #include "support/bare_gpu.h"
 #include "timing.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 void print_row(const char* name, f64 count, f64 plain_microseconds, f64 microseconds) {

@@ -7,6 +7,8 @@
 #include "support/raster_scene.h"
 #include "timing.h"
 
+using namespace gpu;
+
 namespace {
 
 using enum CombinerOperation;
@@ -22,7 +24,7 @@ void set_noise_texture(RasterScene& scene, u32 unit, u32 parameters = bilinear_r
 void textured(RasterScene& scene) {
     set_noise_texture(scene, 0);
     scene.set_stage(0, modulate, 0x03);
-    scene.registers[reg::depth_colour_mask] = 0x1F01 | static_cast<u32>(CompareFunction::less_or_equal) << 4;
+    scene.registers[reg::depth_color_mask] = 0x1F01 | static_cast<u32>(CompareFunction::less_or_equal) << 4;
 }
 
 void two_stages(RasterScene& scene) {
@@ -39,7 +41,7 @@ void six_stages(RasterScene& scene) {
 
 void blended(RasterScene& scene) {
     textured(scene);
-    scene.registers[reg::colour_operation] = 1 << 8;
+    scene.registers[reg::color_operation] = 1 << 8;
     scene.registers[reg::blend_function] = 0x76760000;
 }
 

@@ -10,6 +10,8 @@
 #include "support/shader_assembler.h"
 #include "timing.h"
 
+using namespace gpu;
+
 namespace {
 
 /// A large draw, which still fits into the processor's caches.

@@ -6,7 +6,7 @@
 
 namespace {
 
-f64 seconds_for(System& system, u32 frames) {
+f64 seconds_for(core::System& system, u32 frames) {
     const auto start = std::chrono::steady_clock::now();
     run_frames(system, frames);
     return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();

@@ -29,7 +29,7 @@ void measure_entry() {
     constexpr u32 entries = 500'000;
     const auto enter_often = [](Console& console) {
         for (u32 entry = 0; entry < entries; ++entry) {
-            console.cpu.r[reg_pc] = Console::answer;
+            console.cpu.r[cpu::reg_pc] = Console::answer;
             run_recompiled(console.registry(), console.system, {.target = 100, .cycles = 100}, std::nullopt);
         }
     };
@@ -46,7 +46,7 @@ f64 round_time(Engine engine, bool watched) {
         console->prepare_locker();
         console->cpu.r[7] = wait;
         // Beside the word that is stored, so the watch stays.
-        if (watched) add_watch_range(console->memory, WatchSet::writes, Console::data + 0x800, 4);
+        if (watched) add_watch_range(console->memory, memory::WatchSet::writes, Console::data + 0x800, 4);
         return console;
     };
     return best_time(prepare, [](Console& console) { console.run_from(Console::locker); }) / wait *
@@ -69,7 +69,7 @@ void measure_calls() {
 void measure_spin() {
     constexpr u32 frames = 60;
     const NativeTitle title("spin");
-    const auto run = [](System& system) { run_frames(system, frames); };
+    const auto run = [](core::System& system) { run_frames(system, frames); };
     const f64 interpreted = best_time([] { return boot_title("spin"); }, run);
     const f64 in_place = best_time([&] { return title.boot({.spin_detection = false}); }, run);
     const f64 skipping = best_time([&] { return title.boot(); }, run);
@@ -89,10 +89,10 @@ void measure_spin() {
 }
 
 void measure_interpreter() {
-    const auto run = [](System& system) { run_frames(system, 5); };
+    const auto run = [](core::System& system) { run_frames(system, 5); };
     const auto with_empty_registry = [] {
         auto system = boot_title("compute_integer");
-        system->recompiled.registry = activate_code({});
+        system->recompiled.registry = core::activate_code({});
         return system;
     };
     fmt::print("the interpreter takes {:.2f} times as long when it looks for translated code\n",

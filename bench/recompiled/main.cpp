@@ -116,7 +116,7 @@ std::filesystem::path compile_for_host(const TempFolder& folder) {
 }
 
 /// Interpreted when there is no code.
-Timed run_guest(const Request& request, const abi::LoadedCode* code) {
+Timed run_guest(const Request& request, const contract::LoadedCode* code) {
     BareProgram program(title);
     place(request, program.writable_bytes());
     const f64 seconds = seconds_of([&] { code ? program.run_native(*code, slice) : program.interpret(); });
@@ -176,7 +176,7 @@ void print_means(std::string_view label, std::span<const Ratios> rows) {
                mean(&Ratios::translated));
 }
 
-void compare_ways_to_run(const abi::LoadedCode& code, std::string_view filter) {
+void compare_ways_to_run(const contract::LoadedCode& code, std::string_view filter) {
     const TempFolder folder;
     ChildProgram host(compile_for_host(folder), {});
     ChildProgram qemu(title_file("workloads.linux.elf"), {"qemu-arm", "-cpu", "arm11mpcore"});

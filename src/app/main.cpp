@@ -5,7 +5,7 @@
 namespace {
 
 int coop_main(std::span<const std::string> arguments) {
-    return run(arguments, nullptr, std::make_unique<AppHooks>());
+    return run(arguments, nullptr, std::make_unique<frontend::AppHooks>());
 }
 
 } // namespace

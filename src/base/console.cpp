@@ -21,7 +21,7 @@ void prepare_console() {
     for (std::FILE* stream : {stdout, stderr}) _setmode(_fileno(stream), _O_BINARY);
 }
 
-bool shows_colours(std::FILE* stream) {
+bool shows_colors(std::FILE* stream) {
     const auto console = reinterpret_cast<HANDLE>(_get_osfhandle(_fileno(stream)));
     DWORD mode = 0;
     return GetConsoleMode(console, &mode) && (mode & ENABLE_VIRTUAL_TERMINAL_PROCESSING) != 0;
@@ -36,7 +36,7 @@ void prepare_console() {
         if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
 }
 
-bool shows_colours(std::FILE* stream) {
+bool shows_colors(std::FILE* stream) {
     return isatty(fileno(stream)) != 0;
 }
 

@@ -12,7 +12,7 @@ namespace base {
 void prepare_console();
 
 /// Whether the stream goes to a terminal that understands colour codes.
-bool shows_colours(std::FILE* stream);
+bool shows_colors(std::FILE* stream);
 
 void print_text(std::FILE* stream, std::string_view text);
 

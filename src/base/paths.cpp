@@ -36,9 +36,9 @@ std::optional<std::filesystem::path> user_cache_dir(std::string_view name) {
 
 std::optional<std::filesystem::path> program_file() {
 #ifdef _WIN32
-    constexpr DWORD longest_path = 32768;
-    std::wstring name(longest_path, L'\0');
-    name.resize(GetModuleFileNameW(nullptr, name.data(), longest_path));
+    constexpr DWORD max_path_length = 32768;
+    std::wstring name(max_path_length, L'\0');
+    name.resize(GetModuleFileNameW(nullptr, name.data(), max_path_length));
     const std::filesystem::path program = name;
 #else
     std::error_code ignored;

@@ -25,8 +25,8 @@ void print_failure(std::string_view description) {
 std::atomic<void (*)(std::string_view)> failure_handler = print_failure;
 
 void name_for_debuggers(const std::string& name) {
-    constexpr size_t longest_name = 15;
-    pthread_setname_np(pthread_self(), name.substr(0, longest_name).c_str());
+    constexpr size_t max_name_length = 15;
+    pthread_setname_np(pthread_self(), name.substr(0, max_name_length).c_str());
 }
 
 uintptr_t find_stack_end() {

@@ -11,9 +11,11 @@
 
 #include "base/types.h"
 
-namespace abi {
+namespace contract {
 struct LinkedTitle;
 }
+
+namespace core {
 
 /// The console's own codes.
 enum class ConsoleRegion : u8 { japan, america, europe };
@@ -50,7 +52,7 @@ struct BootConfig {
     /// False leaves everything to the interpreter.
     bool recompiled = true;
     /// The recompiled title that is part of this program, if there is one.
-    const abi::LinkedTitle* linked_title = nullptr;
+    const contract::LinkedTitle* linked_title = nullptr;
     /// A module library, or a folder that holds one, named on the command line.
     std::optional<std::filesystem::path> recompiled_path;
     /// Skip the time that a title spends waiting in a loop.
@@ -63,3 +65,5 @@ struct BootConfig {
     bool texture_packs = false;
     bool frame_interpolation = false;
 };
+
+} // namespace core

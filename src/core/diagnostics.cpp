@@ -8,13 +8,15 @@
 #include "base/text.h"
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core"};
 
 /// A prime, so that the samples do not keep in step with a loop.
 constexpr u32 steps_per_sample = 61;
-constexpr size_t most_fatal_errors = 256;
+constexpr size_t max_fatal_errors = 256;
 constexpr size_t trail_shown_at_abort = 8;
 
 void log_trail_with_code(System& system) {
@@ -52,12 +54,12 @@ void note_step(System& system, u32 address) {
 void record_fatal_error(Diagnostics& diagnostics, std::string sentence) {
     std::vector<std::string>& errors = diagnostics.fatal_errors;
     errors.push_back(std::move(sentence));
-    if (errors.size() > most_fatal_errors) errors.erase(errors.begin(), errors.end() - most_fatal_errors);
+    if (errors.size() > max_fatal_errors) errors.erase(errors.begin(), errors.end() - max_fatal_errors);
 }
 
 void report_unmapped_branch(System& system) {
-    const u32 pc = system.cpu.r[reg_pc];
-    const u32 lr = system.cpu.r[reg_lr];
+    const u32 pc = system.cpu.r[cpu::reg_pc];
+    const u32 lr = system.cpu.r[cpu::reg_lr];
     if (system.diagnostics.unmapped_branches[pc]++ > 0) return;
     logger.error("prefetch abort: {} branched to unmapped 0x{:08X} from 0x{:08X}",
                  system.kernel.current_thread_name(), pc, lr);
@@ -99,7 +101,7 @@ f64 interpreted_percent(const System& system) {
 }
 
 std::string thread_stats(const System& system) {
-    const GpuCounters& counters = system.gpu.counters;
+    const gpu::GpuCounters& counters = system.gpu.counters;
     std::string line = fmt::format(
         "frame {} | {} threads | {} modules | {} draws | {} transfers | {} fills | gpu {}",
         system.clocks.frame_count, system.kernel.live_thread_count(), system.modules.loaded.size(),
@@ -110,3 +112,5 @@ std::string thread_stats(const System& system) {
         line += fmt::format(" | interpreted {:.2f}%", interpreted_percent(system));
     return line;
 }
+
+} // namespace core

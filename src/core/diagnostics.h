@@ -9,6 +9,8 @@
 
 #include "core/kernel/object.h"
 
+namespace core {
+
 struct System;
 
 /// The addresses of the last steps, with bit 0 set for Thumb code; 0 is an empty entry.
@@ -77,3 +79,5 @@ f64 interpreted_percent(const System& system);
 
 /// The status line: frames, threads, the GPU's work, and how much of the code is interpreted.
 std::string thread_stats(const System& system);
+
+} // namespace core

@@ -3,6 +3,8 @@
 #include "base/bytes.h"
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 /// The one title that draws every frame and still gets pictures in between.
@@ -27,7 +29,7 @@ u64 console_time_ms(const System& system) {
 
 void update_clock_page(System& system) {
     const DateTimeRecord record{console_time_ms(system), system.cpu.cycles};
-    u8* const page = system.memory.physical.host_pointer(shared_page_address, page_size);
+    u8* const page = system.memory.physical.host_pointer(shared_page_address, memory::page_size);
     for (const u32 offset : date_time_offsets) base::store(page + offset, record);
 }
 
@@ -38,7 +40,8 @@ bool worth_showing(const std::optional<InterpolationReport>& report) {
 
 } // namespace
 
-PacingVerdict pace_frame(FramePacing& pacing, const std::optional<ScreenLocation>& top_screen, u64 program_id,
+PacingVerdict pace_frame(InbetweenSchedule& pacing, const std::optional<gpu::ScreenLocation>& top_screen,
+                         u64 program_id,
                          const std::function<std::optional<InterpolationReport>()>& close_picture) {
     const u64 gap = ++pacing.frames_presented - pacing.last_change;
     pacing.show_inbetween = false;
@@ -71,3 +74,5 @@ void end_of_frame(System& system) {
     signal_gsp_interrupt(system, GspInterrupt::top_vblank);
     signal_gsp_interrupt(system, GspInterrupt::bottom_vblank);
 }
+
+} // namespace core

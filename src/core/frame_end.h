@@ -7,6 +7,8 @@
 
 #include "gpu/screen_image.h"
 
+namespace core {
+
 struct System;
 
 /// How well the draws of a picture matched those of the picture before it.
@@ -18,11 +20,11 @@ struct InterpolationReport {
 };
 
 /// Counts only while frames are interpolated, and starts afresh whenever that is switched on or off.
-struct FramePacing {
+struct InbetweenSchedule {
     u64 frames_presented = 0;
     /// `frames_presented` when the top screen last showed a new picture, and where that picture is.
     u64 last_change = 0;
-    std::optional<ScreenLocation> last_location;
+    std::optional<gpu::ScreenLocation> last_location;
     std::optional<InterpolationReport> last_report;
     /// This frame has an in-between picture worth showing.
     bool show_inbetween = false;
@@ -36,8 +38,11 @@ enum class PacingVerdict : u8 { carry_on, interpolate, stop_interpolating };
 
 /// Judges one frame by what its top screen shows. `close_picture` is called only for a new picture; it gives
 /// nothing when the picture's draws were not collected.
-PacingVerdict pace_frame(FramePacing& pacing, const std::optional<ScreenLocation>& top_screen, u64 program_id,
+PacingVerdict pace_frame(InbetweenSchedule& pacing, const std::optional<gpu::ScreenLocation>& top_screen,
+                         u64 program_id,
                          const std::function<std::optional<InterpolationReport>()>& close_picture);
 
 /// `run_frame` calls it once the next frame's end is set.
 void end_of_frame(System& system);
+
+} // namespace core

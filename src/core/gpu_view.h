@@ -5,10 +5,14 @@
 
 #include "gpu/memory_view.h"
 
+namespace core {
+
 struct System;
 
-GpuMemoryView gpu_view(System&);
+gpu::GpuMemoryView gpu_view(System&);
 
 /// For bulk data from the host: what the renderer drew there arrives first, so that it cannot come on top
 /// later.
 void write_bytes_coherent(System& system, u32 address, std::span<const u8> source);
+
+} // namespace core

@@ -5,6 +5,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 inline constexpr u64 cycles_per_second = 268'111'856;
 /// About 59.83 frames a second.
 inline constexpr u64 frame_cycles = 4'481'136;
@@ -31,3 +33,5 @@ constexpr u64 ticks_to_ms(u64 ticks) {
 constexpr u64 time_after(u64 now, u64 ticks) {
     return ticks > end_of_time - now ? end_of_time : now + ticks;
 }
+
+} // namespace core

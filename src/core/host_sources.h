@@ -9,6 +9,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 struct CameraFrame {
     /// RGB8, rows from the top, without padding.
     std::vector<u8> pixels;
@@ -38,3 +40,5 @@ public:
     /// Fills all of `samples` with mono sound from -1 to 1, and with silence where it has none.
     virtual void read(f64 rate_hz, std::span<f32> samples) = 0;
 };
+
+} // namespace core

@@ -4,12 +4,14 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 /// A loop that has not proved idle after this many instructions is busy.
-constexpr u32 longest_watch = 0x1000;
+constexpr u32 max_watch_length = 0x1000;
 constexpr u64 least_back_off = 0x10000;
-constexpr u64 most_back_off = 0x200000;
+constexpr u64 max_back_off = 0x200000;
 constexpr u64 pause_while_others_are_ready = 0x1000;
 constexpr u64 pause_after_event = 0x800;
 /// What functions called from the loop leave below the stack pointer is no change.
@@ -30,21 +32,21 @@ void stop_watching(System& system, u64 back_off) {
     system.idle.next_check = system.cpu.cycles + back_off;
 }
 
-bool memory_unchanged(Memory& memory, u32 sp) {
+bool memory_unchanged(memory::Memory& memory, u32 sp) {
     if (!memory.recorder || memory.recorder->overflowed) return false;
     return std::ranges::all_of(memory.recorder->old_bytes, [&](const auto& entry) {
         const auto [address, old_byte] = entry;
         if (address < sp && sp - address <= dead_stack_size) return true;
         // Not through `read_bytes`: what it notes would depend on the order of this map.
-        const u8* page = memory.mapped[address >> page_bits];
-        return old_byte == (page ? page[address & page_offset_mask] : 0);
+        const u8* page = memory.mapped[address >> memory::page_bits];
+        return old_byte == (page ? page[address & memory::page_offset_mask] : 0);
     });
 }
 
 /// At the head of the loop: whether going round has changed nothing.
 bool loop_is_idle(System& system, IdleSnapshot& snapshot) {
-    const CpuRegisters& registers = system.cpu;
-    if (registers == snapshot.registers) return memory_unchanged(system.memory, registers.r[reg_sp]);
+    const cpu::CpuRegisters& registers = system.cpu;
+    if (registers == snapshot.registers) return memory_unchanged(system.memory, registers.r[cpu::reg_sp]);
     if (!snapshot.retaken) {
         snapshot.registers = registers;
         snapshot.retaken = true;
@@ -73,17 +75,18 @@ bool watch_for_idle_loop(System& system, std::optional<u64> limit) {
         return false;
     }
     IdleSnapshot& snapshot = *watch.snapshot;
-    if (++snapshot.steps > longest_watch || system.kernel.current != snapshot.thread) {
-        stop_watching(system, std::clamp(2 * watch.back_off, least_back_off, most_back_off));
+    if (++snapshot.steps > max_watch_length || system.kernel.current != snapshot.thread) {
+        stop_watching(system, std::clamp(2 * watch.back_off, least_back_off, max_back_off));
         return false;
     }
-    if (system.cpu.r[reg_pc] != snapshot.registers.r[reg_pc] || !loop_is_idle(system, snapshot)) return false;
+    if (system.cpu.r[cpu::reg_pc] != snapshot.registers.r[cpu::reg_pc] || !loop_is_idle(system, snapshot))
+        return false;
     stop_watching(system, 0);
     return skip_to_next_event(system, limit);
 }
 
 u64 next_idle_check(const IdleWatch& watch, u64 now) {
-    return watch.snapshot ? now + (longest_watch - watch.snapshot->steps) : watch.next_check;
+    return watch.snapshot ? now + (max_watch_length - watch.snapshot->steps) : watch.next_check;
 }
 
 void drop_idle_snapshot(System& system) {
@@ -124,3 +127,5 @@ void skip_time_without_thread(System& system, std::optional<u64> limit) {
     now = std::max(now, target);
     system.kernel.reschedule_requested = true;
 }
+
+} // namespace core

@@ -7,11 +7,13 @@
 #include "core/kernel/object.h"
 #include "cpu/cpu.h"
 
+namespace core {
+
 struct System;
 
 struct IdleSnapshot {
     /// As at the head of the suspected loop.
-    CpuRegisters registers;
+    cpu::CpuRegisters registers;
     ThreadSlot thread = 0;
     u32 steps = 0;
     /// The first round of a loop often differs from the others, so the registers are taken twice.
@@ -51,3 +53,5 @@ void postpone_idle_check(IdleWatch& watch, u64 now);
 
 /// Moves the clock to the next moment at which a thread may become ready.
 void skip_time_without_thread(System& system, std::optional<u64> limit);
+
+} // namespace core

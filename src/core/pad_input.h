@@ -4,6 +4,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 /// The bits of `PadInput::buttons`. The Circle Pad's direction bits are the input service's to add.
 namespace button {
 inline constexpr u32 a = 1u << 0;
@@ -42,3 +44,5 @@ struct PadInput {
     bool operator==(const PadInput&) const = default;
 };
 static_assert(sizeof(PadInput) == 36);
+
+} // namespace core

@@ -8,6 +8,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 struct ResultCode {
     u32 raw = 0;
 
@@ -19,15 +21,17 @@ struct ResultCode {
     bool operator==(const ResultCode&) const = default;
 };
 
-/// `{}` prints the raw value in hexadecimal.
-template <> struct fmt::formatter<ResultCode> : fmt::formatter<fmt::string_view> {
-    auto format(ResultCode code, format_context& context) const {
-        return fmt::format_to(context.out(), "0x{:08X}", code.raw);
-    }
-};
-
 /// The raw value together with its fields.
 inline std::string debug_text(ResultCode code) {
     return fmt::format("ResultCode(0x{:08X} level={} summary={} module={} desc={})", code.raw, code.level(),
                        code.summary(), code.module(), code.desc());
 }
+
+} // namespace core
+
+/// `{}` prints the raw value in hexadecimal.
+template <> struct fmt::formatter<core::ResultCode> : fmt::formatter<fmt::string_view> {
+    auto format(core::ResultCode code, format_context& context) const {
+        return fmt::format_to(context.out(), "0x{:08X}", code.raw);
+    }
+};

@@ -10,6 +10,8 @@
 #include "core/watch_hooks.h"
 #include "cpu/step.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core"};
@@ -32,7 +34,7 @@ void run_periodic_services(System& system) {
 
 /// A thread that has returned from its entry function ends, and so does one that has branched into nothing.
 bool end_thread_without_code(System& system) {
-    const u32 pc = system.cpu.r[reg_pc];
+    const u32 pc = system.cpu.r[cpu::reg_pc];
     if (pc != thread_exit_address) {
         if (system.memory.is_mapped(pc)) return false;
         report_unmapped_branch(system);
@@ -53,7 +55,7 @@ u64 uneventful_steps(const System& system, std::optional<u64> limit) {
 }
 
 /// Takes those steps in one tight loop, up to the first address that `stops_at`.
-template <class StopsAt> BurstResult burst_until(System& system, u64 steps, StopsAt stops_at) {
+template <class StopsAt> cpu::BurstResult burst_until(System& system, u64 steps, StopsAt stops_at) {
     InstructionTrail& trail = system.diagnostics.instruction_trail;
     return run_burst(system.cpu, system.memory, steps, [&trail, stops_at](u32 key) {
         if (stops_at(key)) return false;
@@ -64,7 +66,7 @@ template <class StopsAt> BurstResult burst_until(System& system, u64 steps, Stop
 
 /// Translated code takes over where it can. The idle watch only counts the steps, but must see its loop's
 /// head itself. The two usual cases have loops of their own, which test no more than they must.
-BurstResult interpret_burst(System& system, u64 steps) {
+cpu::BurstResult interpret_burst(System& system, u64 steps) {
     CodeRegistry* const registry = system.recompiled.registry ? &*system.recompiled.registry : nullptr;
     const auto has_code = [registry](u32 key) { return cached_code(*registry, key) != nullptr; };
     if (!system.idle.snapshot) {
@@ -73,18 +75,18 @@ BurstResult interpret_burst(System& system, u64 steps) {
     }
 
     IdleSnapshot& watched = *system.idle.snapshot;
-    const u32 loop_head = watched.registers.r[reg_pc];
-    const BurstResult burst = burst_until(
+    const u32 loop_head = watched.registers.r[cpu::reg_pc];
+    const cpu::BurstResult burst = burst_until(
         system, steps, [=](u32 key) { return (key & ~1u) == loop_head || (registry && has_code(key)); });
     watched.steps += static_cast<u32>(burst.steps);
     return burst;
 }
 
 /// The instruction at r15, which is in the trail already, and then all that follow it uneventfully.
-StepEvent interpret(System& system, std::optional<u64> limit) {
+cpu::StepEvent interpret(System& system, std::optional<u64> limit) {
     if (system.recompiled.hints) note_interpreted_start(*system.recompiled.hints, key_of(system.cpu));
     install_watch_hooks(system);
-    BurstResult burst{.event = step_instruction(system.cpu, system.memory)};
+    cpu::BurstResult burst{.event = step_instruction(system.cpu, system.memory)};
     if (!burst.event) burst = interpret_burst(system, uneventful_steps(system, limit));
     remove_watch_hooks(system);
     system.clocks.interpreted_instructions += 1 + burst.steps;
@@ -92,14 +94,14 @@ StepEvent interpret(System& system, std::optional<u64> limit) {
 }
 
 /// r15 is past the instruction: one that is undefined, or a breakpoint, is simply left out.
-void handle_event(System& system, StepEvent event) {
+void handle_event(System& system, cpu::StepEvent event) {
     drop_idle_snapshot(system);
     postpone_idle_check(system.idle, system.cpu.cycles);
     switch (event.kind) {
-    case StepKind::Svc: return dispatch_svc(system, event.a);
-    case StepKind::Undefined: return report_undefined_instruction(system, event.a, event.b);
-    case StepKind::Breakpoint: return logger.warn("bkpt #{} at 0x{:08X}", event.b, event.a);
-    case StepKind::Nothing: return;
+    case cpu::StepKind::Svc: return dispatch_svc(system, event.a);
+    case cpu::StepKind::Undefined: return report_undefined_instruction(system, event.a, event.b);
+    case cpu::StepKind::Breakpoint: return logger.warn("bkpt #{} at 0x{:08X}", event.b, event.a);
+    case cpu::StepKind::Nothing: return;
     }
 }
 
@@ -129,7 +131,7 @@ void run_current_thread(System& system, std::optional<u64> limit) {
     note_step(system, key_of(system.cpu));
     if (!run_translated(system, limit)) {
         if (watch_for_idle_loop(system, limit)) return;
-        if (const StepEvent event = interpret(system, limit)) handle_event(system, event);
+        if (const cpu::StepEvent event = interpret(system, limit)) handle_event(system, event);
     }
     tick_scheduler(system);
 }
@@ -189,3 +191,5 @@ u64 host_time_ms() {
     constexpr u64 ms_from_1900_to_1970 = 2'208'988'800'000;
     return ms_from_1900_to_1970 + base::local_time_ms();
 }
+
+} // namespace core

@@ -6,6 +6,8 @@
 
 #include "core/guest_time.h"
 
+namespace core {
+
 struct System;
 
 /// Between two rounds of the services that work without being asked.
@@ -54,3 +56,5 @@ std::optional<EventBudget> next_event_budget(System& system, std::optional<u64> 
 
 /// The computer's time as the console counts it: local milliseconds since 1900.
 u64 host_time_ms();
+
+} // namespace core

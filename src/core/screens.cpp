@@ -5,6 +5,9 @@
 
 #include "core/gpu_view.h"
 #include "core/system.h"
+#include "gpu/renderer.h"
+
+namespace core {
 
 namespace {
 
@@ -16,59 +19,61 @@ constexpr u64 address_space_size = u64{1} << 32;
 /// One column of 240 pixels for each x, `stride` bytes apart, each from the bottom row up.
 struct Framebuffer {
     u32 address = 0;
-    ColorFormat format = ColorFormat::Rgba8;
+    gpu::ColorFormat format = gpu::ColorFormat::Rgba8;
     u32 stride = 0;
     u32 width = 0;
 
-    u32 column_size() const { return screen_height * bytes_per_pixel(format); }
+    u32 column_size() const { return gpu::screen_height * bytes_per_pixel(format); }
     u64 size() const { return u64{stride} * width; }
 };
 
 std::optional<Framebuffer> shown_framebuffer(const System& system, Screen screen, Eye eye) {
-    const ScreenFramebuffer& setting = system.gpu.screens[static_cast<size_t>(screen)];
+    const gpu::ScreenFramebuffer& setting = system.gpu.screens[static_cast<size_t>(screen)];
     const u32 address = eye == Eye::left ? setting.shown_left() : setting.shown_right();
     if (address == 0 || system.screens.force_black) return std::nullopt;
-    Framebuffer buffer{to_virtual_address(address, system.kernel.linear_base),
-                       color_format_from_code(setting.format), setting.stride, screen_width(screen)};
+    Framebuffer buffer{memory::to_virtual_address(address, system.kernel.linear_base),
+                       gpu::color_format_from_code(setting.format), setting.stride, screen_width(screen)};
     if (buffer.stride == 0) buffer.stride = buffer.column_size();
     return buffer;
 }
 
 /// A band of columns at a time: turning it writes whole cache lines, and no stride makes it large.
-template <ColorFormat format> void turn_upright(Memory& memory, const Framebuffer& buffer, u8* pixels) {
+template <gpu::ColorFormat format>
+void turn_upright(memory::Memory& memory, const Framebuffer& buffer, u8* pixels) {
     constexpr u32 pixel_size = bytes_per_pixel(format);
     constexpr u32 band_width = 16;
-    static_assert(top_screen_width % band_width == 0 && bottom_screen_width % band_width == 0);
+    static_assert(gpu::top_screen_width % band_width == 0 && gpu::bottom_screen_width % band_width == 0);
     const u64 readable = std::min(buffer.size(), address_space_size - buffer.address);
 
-    std::array<u8, screen_height * pixel_size> column;
-    std::array<std::array<u32, band_width>, screen_height> band;
+    std::array<u8, gpu::screen_height * pixel_size> column;
+    std::array<std::array<u32, band_width>, gpu::screen_height> band;
     for (u32 left = 0; left < buffer.width; left += band_width) {
         for (u32 x = 0; x < band_width; ++x) {
             const u64 offset = std::min(u64{left + x} * buffer.stride, readable);
-            const size_t count = std::min<u64>(screen_height, (readable - offset) / pixel_size);
+            const size_t count = std::min<u64>(gpu::screen_height, (readable - offset) / pixel_size);
             memory.read_bytes(static_cast<u32>(buffer.address + offset), {column.data(), count * pixel_size});
-            for (u32 row = 0; row < screen_height; ++row) {
-                band[screen_height - 1 - row][x] =
+            for (u32 row = 0; row < gpu::screen_height; ++row) {
+                band[gpu::screen_height - 1 - row][x] =
                     row < count ? decode_pixel(format, &column[row * pixel_size]) : 0;
             }
         }
-        for (u32 y = 0; y < screen_height; ++y)
+        for (u32 y = 0; y < gpu::screen_height; ++y)
             base::store(pixels + (y * buffer.width + left) * rgba_size, band[y]);
     }
 }
 
 /// By `ColorFormat`.
-constexpr std::array converters = {turn_upright<ColorFormat::Rgba8>, turn_upright<ColorFormat::Rgb8>,
-                                   turn_upright<ColorFormat::Rgb565>, turn_upright<ColorFormat::Rgb5A1>,
-                                   turn_upright<ColorFormat::Rgba4>};
+constexpr std::array converters = {
+    turn_upright<gpu::ColorFormat::Rgba8>, turn_upright<gpu::ColorFormat::Rgb8>,
+    turn_upright<gpu::ColorFormat::Rgb565>, turn_upright<gpu::ColorFormat::Rgb5A1>,
+    turn_upright<gpu::ColorFormat::Rgba4>};
 
 /// Every pixel becomes a square.
 std::vector<u8> enlarged(std::vector<u8> pixels, u32 width, u32 scale) {
     if (scale == 1) return pixels;
     const size_t row_size = size_t{width} * scale * rgba_size;
-    std::vector<u8> result(row_size * screen_height * scale);
-    for (size_t y = 0; y < screen_height; ++y) {
+    std::vector<u8> result(row_size * gpu::screen_height * scale);
+    for (size_t y = 0; y < gpu::screen_height; ++y) {
         u8* const row = &result[y * scale * row_size];
         for (u32 x = 0; x < width * scale; ++x) {
             std::copy_n(&pixels[(y * width + x / scale) * rgba_size], rgba_size, row + x * rgba_size);
@@ -78,26 +83,26 @@ std::vector<u8> enlarged(std::vector<u8> pixels, u32 width, u32 scale) {
     return result;
 }
 
-u32 scale_of(const Gpu& gpu) {
+u32 scale_of(const gpu::Gpu& gpu) {
     return gpu.renderer ? gpu.renderer->scale() : 1;
 }
 
-template <class Content> ScreenImage image_of(const Gpu& gpu, Screen screen, Content content) {
-    return {std::move(content), screen_width(screen) * scale_of(gpu), screen_height * scale_of(gpu)};
+template <class Content> gpu::ScreenImage image_of(const gpu::Gpu& gpu, Screen screen, Content content) {
+    return {std::move(content), screen_width(screen) * scale_of(gpu), gpu::screen_height * scale_of(gpu)};
 }
 
 /// The picture located one request earlier has arrived by now; the newest may still be on its way.
-CpuPicture picture_from_renderer(System& system, Screen screen, Eye eye) {
+gpu::CpuPicture picture_from_renderer(System& system, Screen screen, Eye eye) {
     const auto location = framebuffer_info(system, screen, eye);
     const size_t view = eye == Eye::right ? right_eye_view : static_cast<size_t>(screen);
     const auto earlier = std::exchange(system.screens.remembered[view], location);
     if (!location) return {};
-    const CpuPicture picture = earlier ? system.gpu.renderer->show_screen(*earlier) : CpuPicture{};
+    const gpu::CpuPicture picture = earlier ? system.gpu.renderer->show_screen(*earlier) : gpu::CpuPicture{};
     return picture.rgba ? picture : system.gpu.renderer->show_screen(*location);
 }
 
-std::optional<ScreenImage> image_on_gpu(System& system, Screen screen, Eye eye) {
-    Gpu& gpu = system.gpu;
+std::optional<gpu::ScreenImage> image_on_gpu(System& system, Screen screen, Eye eye) {
+    gpu::Gpu& gpu = system.gpu;
     if (!gpu.renderer || !gpu.renderer->shown_from_gpu()) return std::nullopt;
     const auto location = framebuffer_info(system, screen, eye);
     if (!location) return std::nullopt;
@@ -110,7 +115,7 @@ std::optional<ScreenImage> image_on_gpu(System& system, Screen screen, Eye eye) 
 
 } // namespace
 
-std::optional<ScreenLocation> framebuffer_info(System& system, Screen screen, Eye eye) {
+std::optional<gpu::ScreenLocation> framebuffer_info(System& system, Screen screen, Eye eye) {
     const auto buffer = shown_framebuffer(system, screen, eye);
     if (!buffer || !system.gpu.renderer) return std::nullopt;
     const u32 pixel_size = bytes_per_pixel(buffer->format);
@@ -126,22 +131,22 @@ std::optional<ScreenLocation> framebuffer_info(System& system, Screen screen, Ey
         system.memory.read_bytes(buffer->address, copy);
         bytes = copy;
     }
-    return system.gpu.renderer->find_screen_surface(
-        {buffer->address, screen_height, buffer->width, buffer->stride / pixel_size, buffer->format, *bytes});
+    return system.gpu.renderer->find_screen_surface({buffer->address, gpu::screen_height, buffer->width,
+                                                     buffer->stride / pixel_size, buffer->format, *bytes});
 }
 
 std::vector<u8> software_screen_pixels(System& system, Screen screen, Eye eye) {
-    std::vector<u8> pixels(screen_width(screen) * screen_height * rgba_size);
+    std::vector<u8> pixels(screen_width(screen) * gpu::screen_height * rgba_size);
     if (const auto buffer = shown_framebuffer(system, screen, eye)) {
-        GpuMemoryView view = gpu_view(system);
+        gpu::GpuMemoryView view = gpu_view(system);
         write_back_region(system.gpu, view, buffer->address, buffer->size());
         converters[static_cast<size_t>(buffer->format)](system.memory, *buffer, pixels.data());
     }
     return pixels;
 }
 
-ScreenImage screen_image(System& system, Screen screen, Eye eye) {
-    CpuPicture picture = picture_from_renderer(system, screen, eye);
+gpu::ScreenImage screen_image(System& system, Screen screen, Eye eye) {
+    gpu::CpuPicture picture = picture_from_renderer(system, screen, eye);
     if (!picture.rgba) {
         picture.rgba = std::make_shared<const std::vector<u8>>(enlarged(
             software_screen_pixels(system, screen, eye), screen_width(screen), scale_of(system.gpu)));
@@ -150,23 +155,25 @@ ScreenImage screen_image(System& system, Screen screen, Eye eye) {
 }
 
 bool shows_two_eyes(const System& system) {
-    const ScreenFramebuffer& top = system.gpu.screens[static_cast<size_t>(Screen::top)];
+    const gpu::ScreenFramebuffer& top = system.gpu.screens[static_cast<size_t>(Screen::top)];
     return bits(top.format, 5, 2) == two_eyes_mode && top.shown_right() != 0;
 }
 
-ScreenImage present_screen_image(System& system, Screen screen, Eye eye) {
+gpu::ScreenImage present_screen_image(System& system, Screen screen, Eye eye) {
     const auto image = image_on_gpu(system, screen, eye);
     return image ? *image : screen_image(system, screen, eye);
 }
 
-std::optional<ScreenImage> right_eye_image(System& system) {
+std::optional<gpu::ScreenImage> right_eye_image(System& system) {
     return shows_two_eyes(system) ? image_on_gpu(system, Screen::top, Eye::right) : std::nullopt;
 }
 
-std::optional<ScreenImage> hw_screen_image(System& system, Screen screen, bool inbetween) {
+std::optional<gpu::ScreenImage> hw_screen_image(System& system, Screen screen, bool inbetween) {
     const auto location = framebuffer_info(system, screen, Eye::left);
     if (!location) return std::nullopt;
-    CpuPicture picture = system.gpu.renderer->read_back_screen(*location, inbetween);
+    gpu::CpuPicture picture = system.gpu.renderer->read_back_screen(*location, inbetween);
     if (!picture.rgba) return std::nullopt;
     return image_of(system.gpu, screen, std::move(picture));
 }
+
+} // namespace core

@@ -8,6 +8,8 @@
 
 #include "gpu/screen_image.h"
 
+namespace core {
+
 struct System;
 
 enum class Screen : u8 { top, bottom };
@@ -15,35 +17,37 @@ enum class Screen : u8 { top, bottom };
 enum class Eye : u8 { left, right };
 
 constexpr u32 screen_width(Screen screen) {
-    return screen == Screen::top ? top_screen_width : bottom_screen_width;
+    return screen == Screen::top ? gpu::top_screen_width : gpu::bottom_screen_width;
 }
 
 struct ShownScreens {
     /// The title has blanked both screens, through the GPU service.
     bool force_black = false;
     /// Where the renderer held the top screen, the bottom screen and the right eye when last asked.
-    std::array<std::optional<ScreenLocation>, 3> remembered;
+    std::array<std::optional<gpu::ScreenLocation>, 3> remembered;
 };
 
 /// Where the hardware renderer holds the picture that the screen shows, if it does.
-std::optional<ScreenLocation> framebuffer_info(System& system, Screen screen, Eye eye = Eye::left);
+std::optional<gpu::ScreenLocation> framebuffer_info(System& system, Screen screen, Eye eye = Eye::left);
 
 /// The screen's width by 240 RGBA8 pixels, top row first; all zero when it shows nothing.
 std::vector<u8> software_screen_pixels(System& system, Screen screen, Eye eye = Eye::left);
 
 /// Always pixels, at the renderer's scale. What the renderer holds comes one request late, which spares
 /// waiting for it.
-ScreenImage screen_image(System& system, Screen screen, Eye eye = Eye::left);
+gpu::ScreenImage screen_image(System& system, Screen screen, Eye eye = Eye::left);
 
 /// Whether the top screen has a picture of its own for the right eye.
 bool shows_two_eyes(const System& system);
 
 /// The renderer's own image where the presenter takes it, and the one in between where that is due; otherwise
 /// `screen_image`.
-ScreenImage present_screen_image(System& system, Screen screen, Eye eye = Eye::left);
+gpu::ScreenImage present_screen_image(System& system, Screen screen, Eye eye = Eye::left);
 
 /// Only when the title shows two eyes and the presenter takes the renderer's own images.
-std::optional<ScreenImage> right_eye_image(System& system);
+std::optional<gpu::ScreenImage> right_eye_image(System& system);
 
 /// The renderer's picture of the screen, or the one in between, read back at once.
-std::optional<ScreenImage> hw_screen_image(System& system, Screen screen, bool inbetween);
+std::optional<gpu::ScreenImage> hw_screen_image(System& system, Screen screen, bool inbetween);
+
+} // namespace core

@@ -8,6 +8,7 @@
 #include "core/diagnostics.h"
 #include "core/frame_end.h"
 #include "core/idle.h"
+#include "core/ipc/ipc.h"
 #include "core/kernel/kernel.h"
 #include "core/kernel/svc.h"
 #include "core/loader/loader.h"
@@ -21,11 +22,10 @@
 #include "core/services/dlp.h"
 #include "core/services/dsp/dsp_service.h"
 #include "core/services/fs/service.h"
-#include "core/services/gsp.h"
-#include "core/services/hid.h"
-#include "core/services/ipc.h"
-#include "core/services/ir_rst.h"
-#include "core/services/ir_user.h"
+#include "core/services/gsp/gsp.h"
+#include "core/services/input/hid.h"
+#include "core/services/input/ir_rst.h"
+#include "core/services/input/ir_user.h"
 #include "core/services/ldr_ro.h"
 #include "core/services/mic.h"
 #include "core/services/nfc.h"
@@ -36,6 +36,8 @@
 #include "gpu/gpu.h"
 #include "memory/memory.h"
 
+namespace core {
+
 struct System {
     /// A console that is switched on and has no title yet.
     explicit System(BootConfig boot_config);
@@ -43,9 +45,9 @@ struct System {
     BootConfig config;
 
     // The machine.
-    Cpu cpu;
-    Memory memory;
-    Gpu gpu;
+    cpu::Cpu cpu;
+    memory::Memory memory;
+    gpu::Gpu gpu;
     Kernel kernel;
     SvcState svc;
 
@@ -60,7 +62,7 @@ struct System {
     // The run loop.
     RunClocks clocks;
     IdleWatch idle;
-    FramePacing pacing;
+    InbetweenSchedule pacing;
     ShownScreens screens;
     Diagnostics diagnostics;
 
@@ -84,3 +86,5 @@ struct System {
     LdrRoState ldr_ro;
     IpcState ipc;
 };
+
+} // namespace core

@@ -4,12 +4,19 @@
 
 #include "base/types.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
+
 struct System;
 
 void install_watch_hooks(System& system);
 void remove_watch_hooks(System& system);
 
 /// `gpu` is the console's `Gpu`.
-void gpu_read_hook(void* gpu, u32 linear_heap_base, Memory& memory, u32 start, u32 size);
-void gpu_write_hook(void* gpu, u32 linear_heap_base, Memory& memory, u32 start, u32 size);
+void gpu_read_hook(void* gpu, u32 linear_heap_base, memory::Memory& memory, u32 start, u32 size);
+void gpu_write_hook(void* gpu, u32 linear_heap_base, memory::Memory& memory, u32 start, u32 size);
+
+} // namespace core

@@ -6,6 +6,8 @@
 
 #include "cpu/instruction.h"
 
+namespace cpu {
+
 /// In the order of the instructions' shift field.
 enum class Shift : u8 { lsl, lsr, asr, ror };
 
@@ -143,3 +145,5 @@ inline void write_register_or_flags(Cpu& cpu, u32 index, u32 value) {
         cpu.r[index] = value;
     }
 }
+
+} // namespace cpu

@@ -4,6 +4,8 @@
 
 #include "cpu/cpu.h"
 
+namespace cpu {
+
 // arm_multiply.cpp
 void arm_multiply(Cpu& cpu, u32 opcode);
 void arm_multiply_long(Cpu& cpu, u32 opcode);
@@ -17,13 +19,13 @@ void arm_write_status(Cpu& cpu, u32 opcode);
 void arm_change_processor_state(Cpu& cpu, u32 opcode);
 
 // arm_block_transfer.cpp
-void arm_load_multiple(Cpu& cpu, u32 opcode, Memory& memory);
-void arm_store_multiple(Cpu& cpu, u32 opcode, Memory& memory);
+void arm_load_multiple(Cpu& cpu, u32 opcode, memory::Memory& memory);
+void arm_store_multiple(Cpu& cpu, u32 opcode, memory::Memory& memory);
 
 // arm_exclusive.cpp
-void arm_swap(Cpu& cpu, u32 opcode, Memory& memory);
-void arm_load_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event);
-void arm_store_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event);
+void arm_swap(Cpu& cpu, u32 opcode, memory::Memory& memory);
+void arm_load_exclusive(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event);
+void arm_store_exclusive(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event);
 
 // arm_media.cpp
 void arm_parallel_add_sub(Cpu& cpu, u32 opcode, StepEvent& event);
@@ -33,3 +35,5 @@ void arm_sum_absolute_differences(Cpu& cpu, u32 opcode);
 
 // cp15.cpp: MRC and MCR of every coprocessor.
 void coprocessor_transfer(Cpu& cpu, u32 opcode);
+
+} // namespace cpu

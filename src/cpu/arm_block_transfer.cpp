@@ -3,6 +3,8 @@
 #include "cpu/instruction.h"
 #include "cpu/register_list.h"
 
+namespace cpu {
+
 namespace {
 
 struct BlockTransfer {
@@ -60,7 +62,7 @@ u32 stored_value(Cpu& cpu, const BlockTransfer& block, u32 index) {
 
 } // namespace
 
-void arm_load_multiple(Cpu& cpu, u32 opcode, Memory& memory) {
+void arm_load_multiple(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     BlockTransfer block(cpu, opcode);
     if (block.writes_back && !block.list.contains(block.rn)) {
         write_register(cpu, block.rn, block.new_base);
@@ -79,7 +81,7 @@ void arm_load_multiple(Cpu& cpu, u32 opcode, Memory& memory) {
     }
 }
 
-void arm_store_multiple(Cpu& cpu, u32 opcode, Memory& memory) {
+void arm_store_multiple(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     BlockTransfer block(cpu, opcode);
     for (const u32 index : block.list) {
         store<u32>(memory, block.next_address(), stored_value(cpu, block, index));
@@ -88,3 +90,5 @@ void arm_store_multiple(Cpu& cpu, u32 opcode, Memory& memory) {
         write_register(cpu, block.rn, block.new_base);
     }
 }
+
+} // namespace cpu

@@ -4,6 +4,8 @@
 
 #include "cpu/alu.h"
 
+namespace cpu {
+
 enum class Operand : u8 { immediate, shifted_by_immediate, shifted_by_register };
 
 template <Operand form, Shift kind> inline Shifted second_operand(const Cpu& cpu, u32 opcode) {
@@ -37,3 +39,5 @@ void arm_data_processing(Cpu& cpu, u32 opcode) {
         }
     }
 }
+
+} // namespace cpu

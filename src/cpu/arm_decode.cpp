@@ -7,6 +7,8 @@
 #include "cpu/dispatch.h"
 #include "cpu/vfp.h"
 
+namespace cpu {
+
 namespace {
 
 u32 return_address(const Cpu& cpu) {
@@ -176,7 +178,7 @@ template <u32... index> constexpr auto make_table(std::integer_sequence<u32, ind
 constinit const std::array<InstructionHandler, 4096> arm_handlers =
     make_table(std::make_integer_sequence<u32, 4096>());
 
-void arm_unconditional(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+void arm_unconditional(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
     constexpr u32 clrex_mask = 0xFFF000F0;
     constexpr u32 clrex = 0xF5700010;
     switch (bits(opcode, 25, 3)) {
@@ -198,3 +200,5 @@ void arm_unconditional(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
     default: return undefined_instruction(cpu, opcode, event);
     }
 }
+
+} // namespace cpu

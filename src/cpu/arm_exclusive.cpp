@@ -3,6 +3,8 @@
 #include "cpu/arm.h"
 #include "cpu/arm_single_transfer.h"
 
+namespace cpu {
+
 namespace {
 
 /// In the order of bits 22-21.
@@ -12,13 +14,13 @@ Width width_of(u32 opcode) {
     return static_cast<Width>(bits(opcode, 21, 2));
 }
 
-template <class T> u32 exchange(Memory& memory, u32 address, u32 value) {
+template <class T> u32 exchange(memory::Memory& memory, u32 address, u32 value) {
     const u32 old_value = load<T>(memory, address);
     store<T>(memory, address, value);
     return old_value;
 }
 
-void store_register(const Cpu& cpu, u32 rt, Width width, Memory& memory, u32 address) {
+void store_register(const Cpu& cpu, u32 rt, Width width, memory::Memory& memory, u32 address) {
     switch (width) {
     case Width::word: return store<u32>(memory, address, cpu.r[rt]);
     case Width::pair: return store_pair(cpu, rt, memory, address);
@@ -29,7 +31,7 @@ void store_register(const Cpu& cpu, u32 rt, Width width, Memory& memory, u32 add
 
 } // namespace
 
-void arm_swap(Cpu& cpu, u32 opcode, Memory& memory) {
+void arm_swap(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     const u32 address = cpu.r[register_at(opcode, 16)];
     const u32 value = cpu.r[register_at(opcode, 0)];
     const u32 old_value =
@@ -37,7 +39,7 @@ void arm_swap(Cpu& cpu, u32 opcode, Memory& memory) {
     write_register(cpu, register_at(opcode, 12), old_value);
 }
 
-void arm_load_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+void arm_load_exclusive(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
     const u32 rt = register_at(opcode, 12);
     if (width_of(opcode) == Width::pair && rt == reg_pc) {
         return undefined_instruction(cpu, opcode, event);
@@ -52,7 +54,7 @@ void arm_load_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) 
     }
 }
 
-void arm_store_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+void arm_store_exclusive(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
     const u32 rt = register_at(opcode, 0);
     if (width_of(opcode) == Width::pair && rt == reg_pc) {
         return undefined_instruction(cpu, opcode, event);
@@ -65,3 +67,5 @@ void arm_store_exclusive(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event)
     }
     write_register(cpu, register_at(opcode, 12), succeeds ? 0 : 1);
 }
+
+} // namespace cpu

@@ -6,6 +6,8 @@
 #include "cpu/alu.h"
 #include "cpu/arm.h"
 
+namespace cpu {
+
 namespace {
 
 constexpr u32 join_halves(u32 high, u32 low) {
@@ -220,3 +222,5 @@ void arm_sum_absolute_differences(Cpu& cpu, u32 opcode) {
     }
     write_register(cpu, x.rd, sum);
 }
+
+} // namespace cpu

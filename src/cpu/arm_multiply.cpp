@@ -4,6 +4,8 @@
 #include "cpu/alu.h"
 #include "cpu/arm.h"
 
+namespace cpu {
+
 namespace {
 
 struct MultiplyOperands {
@@ -85,3 +87,5 @@ void arm_saturating_add_sub(Cpu& cpu, u32 opcode) {
     const i32 result = saturate_to_word(cpu.cpsr, subtracts ? m - operand : m + operand);
     write_register(cpu, register_at(opcode, 12), static_cast<u32>(result));
 }
+
+} // namespace cpu

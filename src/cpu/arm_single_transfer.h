@@ -4,6 +4,8 @@
 
 #include "cpu/alu.h"
 
+namespace cpu {
+
 /// The P, U and W bits.
 struct Indexing {
     bool before;
@@ -54,7 +56,7 @@ template <Indexing indexing, OffsetReader read_offset> struct Addressing {
 template <class T> inline constexpr bool is_word_or_byte = std::is_same_v<T, u32> || std::is_same_v<T, u8>;
 
 /// The base is written back first, so the loaded value wins when both are one register.
-template <class T, class At> void arm_load(Cpu& cpu, u32 opcode, Memory& memory) {
+template <class T, class At> void arm_load(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     const At at(cpu, opcode);
     at.write_back(cpu);
     const u32 value = load<T>(memory, at.address);
@@ -65,7 +67,7 @@ template <class T, class At> void arm_load(Cpu& cpu, u32 opcode, Memory& memory)
     }
 }
 
-template <class T, class At> void arm_store(Cpu& cpu, u32 opcode, Memory& memory) {
+template <class T, class At> void arm_store(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     const At at(cpu, opcode);
     const u32 rd = register_at(opcode, 12);
     const u32 value = is_word_or_byte<T> ? read_register_late(cpu, rd) : cpu.r[rd];
@@ -73,18 +75,18 @@ template <class T, class At> void arm_store(Cpu& cpu, u32 opcode, Memory& memory
     store<T>(memory, at.address, value);
 }
 
-inline void load_pair(Cpu& cpu, u32 first, Memory& memory, u32 address) {
+inline void load_pair(Cpu& cpu, u32 first, memory::Memory& memory, u32 address) {
     cpu.r[first] = load<u32>(memory, address);
     write_register(cpu, first + 1, load<u32>(memory, address + 4));
 }
 
-inline void store_pair(const Cpu& cpu, u32 first, Memory& memory, u32 address) {
+inline void store_pair(const Cpu& cpu, u32 first, memory::Memory& memory, u32 address) {
     store<u32>(memory, address, cpu.r[first]);
     store<u32>(memory, address + 4, cpu.r[first + 1]);
 }
 
 template <bool loads, class At>
-void arm_pair_transfer(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+void arm_pair_transfer(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
     const u32 rd = register_at(opcode, 12);
     if (rd == reg_pc) {
         return undefined_instruction(cpu, opcode, event);
@@ -98,3 +100,5 @@ void arm_pair_transfer(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
         at.write_back(cpu);
     }
 }
+
+} // namespace cpu

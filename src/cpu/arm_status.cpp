@@ -2,6 +2,8 @@
 #include "cpu/alu.h"
 #include "cpu/arm.h"
 
+namespace cpu {
+
 namespace {
 
 constexpr u32 flags_field = 0xFF000000;
@@ -57,3 +59,5 @@ void arm_change_processor_state(Cpu& cpu, u32 opcode) {
         switch_mode(cpu, mode_from_number(opcode));
     }
 }
+
+} // namespace cpu

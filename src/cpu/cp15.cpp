@@ -6,6 +6,8 @@
 #include "cpu/arm.h"
 #include "cpu/vfp.h"
 
+namespace cpu {
+
 namespace {
 
 constexpr base::Log cp15_log{"morvek_cpu::cp15"};
@@ -14,7 +16,7 @@ constexpr base::Log coprocessor_log{"morvek_cpu::arm::misc"};
 constexpr u32 system_control_coprocessor = 15;
 constexpr u32 cache_line_size = 32;
 /// With more lines than this, the whole instruction cache counts as invalidated.
-constexpr size_t most_cache_lines = 4096;
+constexpr size_t max_cache_lines = 4096;
 
 struct Cp15Register {
     u32 opc1;
@@ -67,7 +69,7 @@ void note_cache_line(Cpu& cpu, u32 address) {
     if (std::find(cpu.icache_lines.begin(), cpu.icache_lines.end(), line) == cpu.icache_lines.end()) {
         cpu.icache_lines.push_back(line);
     }
-    if (cpu.icache_lines.size() > most_cache_lines) {
+    if (cpu.icache_lines.size() > max_cache_lines) {
         cpu.icache_flush = true;
         cpu.icache_lines.clear();
     }
@@ -120,3 +122,5 @@ void coprocessor_transfer(Cpu& cpu, u32 opcode) {
         cp15_write(cpu, name, cpu.r[rt]);
     }
 }
+
+} // namespace cpu

@@ -5,6 +5,8 @@
 
 #include <fmt/format.h>
 
+namespace cpu {
+
 namespace {
 
 struct ModeInfo {
@@ -103,3 +105,5 @@ std::string dump_registers(const Cpu& cpu) {
                               letter(psr.z, 'Z'), letter(psr.c, 'C'), letter(psr.v, 'V'), letter(psr.q, 'Q'),
                               info_of(psr.mode).name, psr.thumb ? "Thumb" : "ARM");
 }
+
+} // namespace cpu

@@ -10,7 +10,11 @@
 
 #include "base/types.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace cpu {
 
 /// Indices into `Cpu::r`.
 inline constexpr u32 reg_sp = 13;
@@ -127,9 +131,9 @@ struct StepEvent {
 
 /// Executes the instruction at address A. Before: r15 = A + 8. After: if `branched` is set, the caller
 /// clears it and keeps r15; otherwise it sets r15 = A + 4. `event` is always written.
-void interpret_arm(StepEvent& event, Cpu& cpu, Memory& memory, u32 opcode);
+void interpret_arm(StepEvent& event, Cpu& cpu, memory::Memory& memory, u32 opcode);
 /// The same with A + 4 before and A + 2 after. The two halves of BL and BLX are two instructions.
-void interpret_thumb(StepEvent& event, Cpu& cpu, Memory& memory, u16 opcode);
+void interpret_thumb(StepEvent& event, Cpu& cpu, memory::Memory& memory, u16 opcode);
 
 /// The mode that a mode number selects: `User` for every number that names none.
 Mode mode_from_number(u32 number);
@@ -149,3 +153,5 @@ Psr unpack_psr(u32 word);
 
 /// Six lines for a log, without a final newline. The pc of the first is r15 less 8 (ARM) or 4 (Thumb).
 std::string dump_registers(const Cpu& cpu);
+
+} // namespace cpu

@@ -7,8 +7,10 @@
 #include "base/types.h"
 #include "cpu/cpu.h"
 
+namespace cpu {
+
 /// Executes an instruction whose condition has passed. It writes the event only to raise one.
-using InstructionHandler = void (*)(Cpu&, u32 opcode, Memory&, StepEvent&);
+using InstructionHandler = void (*)(Cpu&, u32 opcode, memory::Memory&, StepEvent&);
 
 /// By bits 27-20 and 7-4.
 extern const std::array<InstructionHandler, 4096> arm_handlers;
@@ -16,7 +18,7 @@ extern const std::array<InstructionHandler, 4096> arm_handlers;
 extern const std::array<InstructionHandler, 1024> thumb_handlers;
 
 /// Executes an ARM instruction whose condition field is `condition_unconditional`.
-void arm_unconditional(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event);
+void arm_unconditional(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event);
 
 inline constexpr u32 condition_always = 14;
 inline constexpr u32 condition_unconditional = 15;
@@ -45,7 +47,7 @@ inline bool condition_passes(const Psr& psr, u32 condition) {
     return (conditions_by_flags[flags] >> condition) & 1;
 }
 
-inline void dispatch_arm(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+inline void dispatch_arm(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
     const u32 condition = opcode >> 28;
     if (condition == condition_always || condition_passes(cpu.cpsr, condition)) [[likely]] {
         arm_handlers[((opcode >> 16) & 0xFF0) | ((opcode >> 4) & 0xF)](cpu, opcode, memory, event);
@@ -54,6 +56,8 @@ inline void dispatch_arm(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event)
     }
 }
 
-inline void dispatch_thumb(Cpu& cpu, u16 opcode, Memory& memory, StepEvent& event) {
+inline void dispatch_thumb(Cpu& cpu, u16 opcode, memory::Memory& memory, StepEvent& event) {
     thumb_handlers[opcode >> 6](cpu, opcode, memory, event);
 }
+
+} // namespace cpu

@@ -7,6 +7,8 @@
 #include "cpu/cpu.h"
 #include "memory/memory.h"
 
+namespace cpu {
+
 /// The four-bit register number whose lowest bit is `low`.
 constexpr u32 register_at(u32 opcode, u32 low) {
     return bits(opcode, low, 4);
@@ -76,11 +78,11 @@ inline void write_long(Cpu& cpu, u32 opcode, u64 value) {
 }
 
 /// Loads a `T` and extends it to a word as its signedness says.
-template <class T> inline u32 load(Memory& memory, u32 address) {
-    return static_cast<u32>(bus_read<T>(memory, address));
+template <class T> inline u32 load(memory::Memory& memory, u32 address) {
+    return static_cast<u32>(memory::bus_read<T>(memory, address));
 }
 
-template <class T> inline void store(Memory& memory, u32 address, u32 value) {
+template <class T> inline void store(memory::Memory& memory, u32 address, u32 value) {
     bus_write(memory, address, static_cast<std::make_unsigned_t<T>>(value));
 }
 
@@ -89,13 +91,15 @@ inline void undefined_instruction(Cpu& cpu, u32 opcode, StepEvent& event) {
 }
 
 /// Gives a function that takes only some of a handler's arguments the shape of an `InstructionHandler`.
-template <auto instruction> void handler(Cpu& cpu, u32 opcode, Memory& memory, StepEvent& event) {
+template <auto instruction> void handler(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
     using Function = decltype(instruction);
     if constexpr (std::is_invocable_v<Function, Cpu&, u32>) {
         instruction(cpu, opcode);
-    } else if constexpr (std::is_invocable_v<Function, Cpu&, u32, Memory&>) {
+    } else if constexpr (std::is_invocable_v<Function, Cpu&, u32, memory::Memory&>) {
         instruction(cpu, opcode, memory);
     } else {
         instruction(cpu, opcode, event);
     }
 }
+
+} // namespace cpu

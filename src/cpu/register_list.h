@@ -6,6 +6,8 @@
 
 #include "base/types.h"
 
+namespace cpu {
+
 class RegisterList {
 public:
     struct Iterator {
@@ -41,3 +43,5 @@ private:
 
     u32 mask_;
 };
+
+} // namespace cpu

@@ -1,16 +1,18 @@
 #include "cpu/step.h"
 
-void interpret_arm(StepEvent& event, Cpu& cpu, Memory& memory, u32 opcode) {
+namespace cpu {
+
+void interpret_arm(StepEvent& event, Cpu& cpu, memory::Memory& memory, u32 opcode) {
     event = {};
     dispatch_arm(cpu, opcode, memory, event);
 }
 
-void interpret_thumb(StepEvent& event, Cpu& cpu, Memory& memory, u16 opcode) {
+void interpret_thumb(StepEvent& event, Cpu& cpu, memory::Memory& memory, u16 opcode) {
     event = {};
     dispatch_thumb(cpu, opcode, memory, event);
 }
 
-StepEvent step_instruction(Cpu& cpu, Memory& memory) {
+StepEvent step_instruction(Cpu& cpu, memory::Memory& memory) {
     const u32 address = cpu.r[reg_pc];
     const u32 size = cpu.cpsr.thumb ? 2 : 4;
     StepEvent event;
@@ -28,3 +30,5 @@ StepEvent step_instruction(Cpu& cpu, Memory& memory) {
     cpu.branched = false;
     return event;
 }
+
+} // namespace cpu

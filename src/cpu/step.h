@@ -10,8 +10,10 @@
 #include "cpu/dispatch.h"
 #include "memory/memory.h"
 
+namespace cpu {
+
 /// Charges one cycle, fetches the instruction at r15 and executes it. An unmapped fetch gives the opcode 0.
-StepEvent step_instruction(Cpu& cpu, Memory& memory);
+StepEvent step_instruction(Cpu& cpu, memory::Memory& memory);
 
 struct BurstResult {
     /// Instructions executed, the one that raised the event included. `cycles` has grown by as many.
@@ -24,7 +26,8 @@ namespace burst_detail {
 /// Runs code of one instruction set for as long as it can be fetched straight from the fast table.
 /// Gives false when `before_step` has ended the burst.
 template <class Opcode, class BeforeStep>
-inline bool run_fast(Cpu& cpu, Memory& memory, u64& steps_left, StepEvent& event, BeforeStep& before_step) {
+inline bool run_fast(Cpu& cpu, memory::Memory& memory, u64& steps_left, StepEvent& event,
+                     BeforeStep& before_step) {
     constexpr bool thumb = std::is_same_v<Opcode, u16>;
     constexpr u32 size = sizeof(Opcode);
     u8* const* const pages = memory.fast_read.data();
@@ -33,7 +36,7 @@ inline bool run_fast(Cpu& cpu, Memory& memory, u64& steps_left, StepEvent& event
 
     // Branches align their targets, so no later fetch straddles a page if the first does not.
     while (steps_left != 0) {
-        const u8* page = pages[pc >> page_bits];
+        const u8* page = pages[pc >> memory::page_bits];
         if (page == nullptr) [[unlikely]] {
             break;
         }
@@ -42,7 +45,7 @@ inline bool run_fast(Cpu& cpu, Memory& memory, u64& steps_left, StepEvent& event
             break;
         }
         Opcode opcode;
-        std::memcpy(&opcode, page + (pc & page_offset_mask), size);
+        std::memcpy(&opcode, page + (pc & memory::page_offset_mask), size);
         --steps_left;
         cpu.r[reg_pc] = pc + 2 * size;
         if constexpr (thumb) {
@@ -74,7 +77,7 @@ inline bool run_fast(Cpu& cpu, Memory& memory, u64& steps_left, StepEvent& event
 /// `before_step(u32 key) -> bool` is called once before each instruction, with its address and the Thumb
 /// state in bit 0. It is inlined into the loop; r15 and `cycles` are not up to date while it runs.
 template <class BeforeStep>
-inline BurstResult run_burst(Cpu& cpu, Memory& memory, u64 max_steps, BeforeStep before_step) {
+inline BurstResult run_burst(Cpu& cpu, memory::Memory& memory, u64 max_steps, BeforeStep before_step) {
     const u64 first_cycle = cpu.cycles;
     u64 steps_left = max_steps;
     StepEvent event;
@@ -83,7 +86,7 @@ inline BurstResult run_burst(Cpu& cpu, Memory& memory, u64 max_steps, BeforeStep
         const u32 pc = cpu.r[reg_pc];
         const bool thumb = cpu.cpsr.thumb;
         const bool is_aligned = (pc & (thumb ? 1 : 3)) == 0;
-        if (!is_aligned || memory.fast_read[pc >> page_bits] == nullptr) [[unlikely]] {
+        if (!is_aligned || memory.fast_read[pc >> memory::page_bits] == nullptr) [[unlikely]] {
             goes_on = before_step(pc | u32{thumb});
             if (goes_on) {
                 event = step_instruction(cpu, memory);
@@ -99,3 +102,5 @@ inline BurstResult run_burst(Cpu& cpu, Memory& memory, u64 max_steps, BeforeStep
     cpu.cycles = first_cycle + steps;
     return {steps, event};
 }
+
+} // namespace cpu

@@ -5,6 +5,8 @@
 #include "cpu/dispatch.h"
 #include "cpu/register_list.h"
 
+namespace cpu {
+
 namespace {
 
 /// One of r0 to r7, named by the three bits from `low`.
@@ -100,7 +102,7 @@ void adjust_sp(Cpu& cpu, u32 opcode) {
     cpu.r[reg_sp] += bit(opcode, 7) ? 0 - amount : amount;
 }
 
-template <class T, bool loads> void transfer(u32& rd, Memory& memory, u32 address) {
+template <class T, bool loads> void transfer(u32& rd, memory::Memory& memory, u32 address) {
     if constexpr (loads) {
         rd = load<T>(memory, address);
     } else {
@@ -108,38 +110,38 @@ template <class T, bool loads> void transfer(u32& rd, Memory& memory, u32 addres
     }
 }
 
-template <class T, bool loads> void register_offset(Cpu& cpu, u32 opcode, Memory& memory) {
+template <class T, bool loads> void register_offset(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     transfer<T, loads>(low_register(cpu, opcode, 0), memory,
                        low_register(cpu, opcode, 3) + low_register(cpu, opcode, 6));
 }
 
-template <class T, bool loads> void immediate_offset(Cpu& cpu, u32 opcode, Memory& memory) {
+template <class T, bool loads> void immediate_offset(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     transfer<T, loads>(low_register(cpu, opcode, 0), memory,
                        low_register(cpu, opcode, 3) + imm5(opcode) * u32{sizeof(T)});
 }
 
-template <bool loads> void sp_relative(Cpu& cpu, u32 opcode, Memory& memory) {
+template <bool loads> void sp_relative(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     transfer<u32, loads>(low_register(cpu, opcode, 8), memory, cpu.r[reg_sp] + 4 * imm8(opcode));
 }
 
-void load_literal(Cpu& cpu, u32 opcode, Memory& memory) {
+void load_literal(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     low_register(cpu, opcode, 8) = load<u32>(memory, word_aligned_pc(cpu) + 4 * imm8(opcode));
 }
 
-template <bool loads> void transfer_list(Cpu& cpu, RegisterList list, Memory& memory, u32 address) {
+template <bool loads> void transfer_list(Cpu& cpu, RegisterList list, memory::Memory& memory, u32 address) {
     for (const u32 index : list) {
         transfer<u32, loads>(cpu.r[index], memory, address);
         address += 4;
     }
 }
 
-void push(Cpu& cpu, u32 opcode, Memory& memory) {
+void push(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     const RegisterList list(imm8(opcode) | bits(opcode, 8, 1) << reg_lr);
     cpu.r[reg_sp] -= list.size_in_bytes();
     transfer_list<false>(cpu, list, memory, cpu.r[reg_sp]);
 }
 
-void pop(Cpu& cpu, u32 opcode, Memory& memory) {
+void pop(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     const RegisterList list(imm8(opcode) | bits(opcode, 8, 1) << reg_pc);
     transfer_list<true>(cpu, list, memory, cpu.r[reg_sp]);
     cpu.r[reg_sp] += list.size_in_bytes();
@@ -149,7 +151,7 @@ void pop(Cpu& cpu, u32 opcode, Memory& memory) {
 }
 
 // LDMIA, STMIA
-template <bool loads> void transfer_multiple(Cpu& cpu, u32 opcode, Memory& memory) {
+template <bool loads> void transfer_multiple(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     const RegisterList list(imm8(opcode));
     const u32 rb = bits(opcode, 8, 3);
     transfer_list<loads>(cpu, list, memory, cpu.r[rb]);
@@ -325,3 +327,5 @@ constinit const std::array<InstructionHandler, 1024> thumb_handlers = [] {
     }
     return table;
 }();
+
+} // namespace cpu

@@ -4,6 +4,8 @@
 
 #include "cpu/instruction.h"
 
+namespace cpu {
+
 constexpr u32 coprocessor_of(u32 opcode) {
     return bits(opcode, 8, 4);
 }
@@ -34,4 +36,6 @@ void vfp_data_processing(Cpu& cpu, u32 opcode, StepEvent& event);
 /// MRC and MCR for coprocessors 10 and 11.
 void vfp_register_transfer(Cpu& cpu, u32 opcode);
 /// LDC, STC, MCRR and MRRC; only a warning for other coprocessors.
-void vfp_load_store(Cpu& cpu, u32 opcode, Memory& memory);
+void vfp_load_store(Cpu& cpu, u32 opcode, memory::Memory& memory);
+
+} // namespace cpu

@@ -11,6 +11,8 @@
 #include "base/sat.h"
 #include "cpu/vfp.h"
 
+namespace cpu {
+
 namespace {
 
 constexpr base::Log nan_log{"morvek_cpu::vfp::nan"};
@@ -253,3 +255,5 @@ void vfp_data_processing(Cpu& cpu, u32 opcode, StepEvent& event) {
         data_processing<f32>(cpu, opcode, event);
     }
 }
+
+} // namespace cpu

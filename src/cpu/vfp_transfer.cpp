@@ -3,6 +3,8 @@
 #include "cpu/alu.h"
 #include "cpu/vfp.h"
 
+namespace cpu {
+
 namespace {
 
 constexpr base::Log vfp_log{"morvek_cpu::vfp"};
@@ -48,7 +50,7 @@ void move_two_words(Cpu& cpu, u32 opcode) {
     move_word(cpu, opcode, register_at(opcode, 16), vfp_word(cpu, first + 1));
 }
 
-void transfer_words(Cpu& cpu, u32 opcode, Memory& memory, u32 address, u32 count) {
+void transfer_words(Cpu& cpu, u32 opcode, memory::Memory& memory, u32 address, u32 count) {
     const u32 first = vfp_index(opcode, field_d, is_double_precision(opcode));
     const bool loads = bit(opcode, 20);
     for (u32 i = 0; i < count; ++i) {
@@ -77,7 +79,7 @@ void vfp_register_transfer(Cpu& cpu, u32 opcode) {
     }
 }
 
-void vfp_load_store(Cpu& cpu, u32 opcode, Memory& memory) {
+void vfp_load_store(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     if (!is_for_vfp(opcode)) [[unlikely]] {
         vfp_log.warn("LDC/STC for p{} at 0x{:08X}", coprocessor_of(opcode), instruction_address(cpu));
         return;
@@ -103,3 +105,5 @@ void vfp_load_store(Cpu& cpu, u32 opcode, Memory& memory) {
         write_register(cpu, rn, moved_base);
     }
 }
+
+} // namespace cpu

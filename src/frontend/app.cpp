@@ -1,5 +1,7 @@
 #include "frontend/app.h"
 
+namespace frontend {
+
 App::App(CommandLine command_line, Settings loaded_settings, HostClock host_clock)
     : args(std::move(command_line)), clock(std::move(host_clock)), settings(std::move(loaded_settings)),
       effective_settings(settings) {
@@ -16,3 +18,5 @@ void set_menu_open(App& app, bool open) {
     app.ui.menu_open = open;
     release_console_input(app.held.keyboard_pad);
 }
+
+} // namespace frontend

@@ -20,6 +20,8 @@
 #include "frontend/ui/state.h"
 #include "frontend/window/state.h"
 
+namespace frontend {
+
 struct App {
     /// No title runs yet, the hooks are neutral, and there is no data directory.
     App(CommandLine command_line, Settings loaded_settings, HostClock host_clock = {});
@@ -29,7 +31,7 @@ struct App {
     HostClock clock;
     std::optional<std::filesystem::path> data_dir;
     /// Null when no recompiled title is part of the program.
-    const abi::LinkedTitle* linked_title = nullptr;
+    const contract::LinkedTitle* linked_title = nullptr;
     /// Never null.
     std::unique_ptr<AppHooks> hooks = std::make_unique<AppHooks>();
 
@@ -51,10 +53,12 @@ struct App {
     Jobs jobs;
 
     /// Left for the next boot, which is that of a Download Play child.
-    std::optional<DlpLaunchParameter> dlp_launch;
+    std::optional<core::DlpLaunchParameter> dlp_launch;
     /// Nothing while the library is shown. Last, so that it goes before the window and devices that it uses.
     std::optional<RunningGame> game;
 };
 
 /// The menu over a game. Opening and closing it both let go of the console's controls.
 void set_menu_open(App& app, bool open);
+
+} // namespace frontend

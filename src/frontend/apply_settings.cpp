@@ -4,6 +4,8 @@
 #include "frontend/settings/store.h"
 #include "frontend/window/size.h"
 
+namespace frontend {
+
 void apply_settings(App& app) {
     save_settings(app.settings);
     app.effective_settings = effective_game_settings(app.settings, running_program_id(app.game));
@@ -13,3 +15,5 @@ void apply_settings(App& app) {
     if (app.audio) app.audio->volume = volume_in_force(app.settings);
     resize_window_for_layout(app);
 }
+
+} // namespace frontend

@@ -4,6 +4,8 @@
 
 #include "base/text.h"
 
+namespace frontend {
+
 namespace {
 
 struct Switch {
@@ -43,7 +45,8 @@ struct ValueOption {
 };
 
 constexpr ValueOption value_options[] = {
-    {"--renderer", "a value", store<&CommandLine::renderer, parse_renderer_kind>, "unknown renderer '{}'"},
+    {"--renderer", "a value", store<&CommandLine::renderer, display::parse_renderer_kind>,
+     "unknown renderer '{}'"},
     {"--rasterizer", "a value", store<&CommandLine::rasterizer, parse_rasterizer>, "unknown rasterizer '{}'"},
     {"--scale", "a value", store<&CommandLine::scale, parse_decimal<u32>>, "'{}' is not a scale"},
     {"--headless", "a frame count", store<&CommandLine::headless, parse_decimal<u64>>,
@@ -82,3 +85,5 @@ base::Result<CommandLine, EarlyExit> parse_command_line(std::span<const std::str
         return EarlyExit{.shows_usage = true, .error = "--headless needs a game"};
     return args;
 }
+
+} // namespace frontend

@@ -7,7 +7,9 @@
 #include <string>
 
 #include "base/result.h"
-#include "gpu/backend/backend_kind.h"
+#include "display/backend_kind.h"
+
+namespace frontend {
 
 enum class Rasterizer : u8 { software, hardware };
 
@@ -19,7 +21,7 @@ struct CommandLine {
     std::optional<std::filesystem::path> data;
     std::optional<u32> scale;
     std::optional<Rasterizer> rasterizer;
-    std::optional<BackendKind> renderer;
+    std::optional<display::BackendKind> renderer;
     bool profile = false;
     bool new3ds = false;
     bool test_pattern = false;
@@ -39,3 +41,5 @@ struct EarlyExit {
 
 /// Takes the arguments after the program's name in order, up to the first that ends the program.
 base::Result<CommandLine, EarlyExit> parse_command_line(std::span<const std::string> arguments);
+
+} // namespace frontend

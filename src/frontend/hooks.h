@@ -11,7 +11,11 @@
 #include "core/state/raw_parts.h"
 #include "core/stereo_sample.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace frontend {
 
 /// RGBA8, rows from the top.
 struct Picture {
@@ -67,33 +71,33 @@ public:
     // Around an emulated frame; only for the title that the hooks were made for.
 
     /// The input that the console gets instead of the player's.
-    virtual PadInput filter_input(Memory&, const PadInput& input) { return input; }
-    virtual HookFrameReport after_frame(Memory&) { return {}; }
+    virtual core::PadInput filter_input(memory::Memory&, const core::PadInput& input) { return input; }
+    virtual HookFrameReport after_frame(memory::Memory&) { return {}; }
     /// True is answered with `take_screens`.
     virtual bool wants_screens() { return false; }
     virtual void take_screens(PictureView /*top*/, PictureView /*bottom*/) {}
 
     // Instead of an emulated frame.
 
-    virtual std::optional<HookFrame> drive_frame(const PadInput&) { return std::nullopt; }
+    virtual std::optional<HookFrame> drive_frame(const core::PadInput&) { return std::nullopt; }
     /// The sound of a frame from `drive_frame`; asked only while there is a sound output.
-    virtual std::optional<std::vector<StereoSample>> take_audio() { return std::nullopt; }
+    virtual std::optional<std::vector<core::StereoSample>> take_audio() { return std::nullopt; }
     /// A report holds the console still for this frame.
-    virtual std::optional<HookFrameReport> overlay(const PadInput&) { return std::nullopt; }
+    virtual std::optional<HookFrameReport> overlay(const core::PadInput&) { return std::nullopt; }
 
     // Machine states, to and from a peer.
 
     /// Asking uses the request up.
     virtual bool should_capture_state() { return false; }
     /// Buffers for the capture to fill.
-    virtual std::optional<RegionBuffers> capture_request() { return std::nullopt; }
+    virtual std::optional<core::RegionBuffers> capture_request() { return std::nullopt; }
     /// True when the state was taken out of `slot`; otherwise it comes again, as a file, to
     /// `send_state_bytes`.
-    virtual bool offer_raw_state(std::optional<RawPartsState>& /*slot*/) { return false; }
+    virtual bool offer_raw_state(std::optional<core::RawPartsState>& /*slot*/) { return false; }
     /// Empty when the state could not be saved.
     virtual void send_state_bytes(std::vector<u8>) {}
     /// A state that came from the peer, for the front end to load.
-    virtual std::optional<RawPartsState> take_raw_state() { return std::nullopt; }
+    virtual std::optional<core::RawPartsState> take_raw_state() { return std::nullopt; }
     virtual std::optional<std::vector<u8>> take_state_bytes() { return std::nullopt; }
     virtual void state_load_failed() {}
     /// True keeps the player from loading a slot.
@@ -102,7 +106,7 @@ public:
     // What the player hears and does.
 
     /// Only for frames that made sound.
-    virtual void on_audio(std::span<const StereoSample>) {}
+    virtual void on_audio(std::span<const core::StereoSample>) {}
     virtual void on_touch(TouchPoint, bool /*pressed*/) {}
     /// On the first press, never on a repeat or a release. Space counts as F4.
     virtual void hotkey_f2() {}
@@ -111,3 +115,5 @@ public:
     virtual void hotkey_f6() {}
     virtual void hotkey_f12() {}
 };
+
+} // namespace frontend

@@ -7,6 +7,8 @@
 
 #include "platform/sleep.h"
 
+namespace frontend {
+
 using Instant = std::chrono::steady_clock::time_point;
 using Duration = std::chrono::nanoseconds;
 
@@ -15,3 +17,5 @@ struct HostClock {
     std::function<void(Instant)> sleep_until = platform::sleep_until;
     std::function<void(Instant)> spin_until = platform::spin_until;
 };
+
+} // namespace frontend

@@ -1,12 +1,9 @@
 #include "frontend/running_game.h"
 
-#include "core/system.h"
-
-void SystemDeleter::operator()(System* system) const {
-    delete system;
-}
+namespace frontend {
 
 std::optional<u64> running_program_id(const std::optional<RunningGame>& game) {
-    if (!game || !game->system->title.game) return std::nullopt;
-    return game->system->kernel.program_id;
+    return game ? program_id_of(*game->system) : std::nullopt;
 }
+
+} // namespace frontend

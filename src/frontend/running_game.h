@@ -7,19 +7,14 @@
 #include <string>
 
 #include "base/types.h"
+#include "core/console.h"
 #include "frontend/host_clock.h"
 
-struct System;
-
-/// Lets a `System` be owned where its large header is not included.
-struct SystemDeleter {
-    void operator()(System* system) const;
-};
-using OwnedSystem = std::unique_ptr<System, SystemDeleter>;
+namespace frontend {
 
 struct RunningGame {
     /// Never null.
-    OwnedSystem system;
+    core::OwnedSystem system;
     /// What a reset boots again; empty for the test pattern.
     std::filesystem::path path;
     /// The name that the window shows and a room is told.
@@ -35,3 +30,5 @@ struct RunningGame {
 
 /// Nothing without a game, and for the test pattern.
 std::optional<u64> running_program_id(const std::optional<RunningGame>& game);
+
+} // namespace frontend

@@ -2,6 +2,8 @@
 
 #include "base/bytes.h"
 
+namespace fs {
+
 namespace {
 
 constexpr size_t footer_size = 8;
@@ -10,7 +12,7 @@ constexpr size_t nearest_source = 3;
 
 /// Two bytes of stream give 18 at most. Growth far beyond that would only be zeros, asked for by a footer
 /// that is damaged or is none.
-u64 largest_growth(u64 packed_length) {
+u64 max_growth(u64 packed_length) {
     constexpr u64 slack = 1 << 20;
     return 9 * packed_length + slack;
 }
@@ -61,7 +63,7 @@ base::Result<std::vector<u8>, BlzFault> blz_decode(std::span<const u8> packed) {
     const u32 growth = footer.read<u32>();
     const size_t packed_length = bits(lengths, 0, 24);
     const size_t trailer_length = bits(lengths, 24, 8);
-    if (std::max(packed_length, trailer_length) > packed.size() || growth > largest_growth(packed_length))
+    if (std::max(packed_length, trailer_length) > packed.size() || growth > max_growth(packed_length))
         return BlzFault::footer_points_outside;
 
     std::vector<u8> plain(packed.size() + growth);
@@ -75,3 +77,5 @@ FsResult<std::vector<u8>> blz_decompress(std::span<const u8> packed) {
     if (!plain) return FsError{fs_error::MalformedBlz{reason_of(plain.error())}};
     return std::move(*plain);
 }
+
+} // namespace fs

@@ -7,6 +7,8 @@
 
 #include "fs/error.h"
 
+namespace fs {
+
 enum class BlzFault : u8 {
     shorter_than_footer,
     footer_points_outside, ///< Or asks for far more growth than the stream could fill.
@@ -19,3 +21,5 @@ enum class BlzFault : u8 {
 base::Result<std::vector<u8>, BlzFault> blz_decode(std::span<const u8> packed);
 
 FsResult<std::vector<u8>> blz_decompress(std::span<const u8> packed);
+
+} // namespace fs

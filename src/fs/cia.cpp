@@ -6,6 +6,8 @@
 #include "fs/romfs.h"
 #include "fs/smdh.h"
 
+namespace fs {
+
 namespace {
 
 constexpr u64 header_size = 0x2020;
@@ -149,3 +151,5 @@ std::optional<ImageRange> find_dlp_child(std::span<const u8> cartridge) {
     if (!bytes) return std::nullopt;
     return ImageRange{romfs->data_start() + child->data_offset, child->data_size};
 }
+
+} // namespace fs

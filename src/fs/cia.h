@@ -10,6 +10,8 @@
 #include "fs/error.h"
 #include "fs/rom_image.h"
 
+namespace fs {
+
 /// The upper half of a title id. Games have other values.
 enum class TitleKind : u32 { download_play = 0x00040001, update = 0x0004000E, dlc = 0x0004008C };
 
@@ -69,3 +71,5 @@ std::string title_version_text(u16 version);
 /// The archive that a cartridge sends to the guests of a Download Play session: the first .cia in its RomFS.
 /// The range lies inside `cartridge`.
 std::optional<ImageRange> find_dlp_child(std::span<const u8> cartridge);
+
+} // namespace fs

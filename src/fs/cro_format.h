@@ -4,6 +4,8 @@
 
 #include "base/types.h"
 
+namespace fs {
+
 namespace cro {
 
 /// Words of the header, by their offset in the module.
@@ -97,3 +99,5 @@ constexpr RelocationType relocation_type(u8 byte) {
 }
 
 } // namespace cro
+
+} // namespace fs

@@ -2,6 +2,8 @@
 
 #include <fmt/ranges.h>
 
+namespace fs {
+
 namespace {
 
 using namespace fs_error;
@@ -68,3 +70,5 @@ std::string FsError::message() const {
 FsError romfs_unreadable(const FsError& inner) {
     return {RomFsUnreadable{inner.message()}};
 }
+
+} // namespace fs

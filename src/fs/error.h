@@ -9,6 +9,8 @@
 
 #include "base/result.h"
 
+namespace fs {
+
 /// The kinds of `FsError`. A `std::string_view` in them is static text.
 namespace fs_error {
 
@@ -71,8 +73,10 @@ template <class T> using FsResult = base::Result<T, FsError>;
 /// Tells the user what a failure inside a RomFS usually means.
 FsError romfs_unreadable(const FsError& inner);
 
-template <> struct fmt::formatter<FsError> : fmt::formatter<std::string_view> {
-    auto format(const FsError& error, format_context& context) const {
+} // namespace fs
+
+template <> struct fmt::formatter<fs::FsError> : fmt::formatter<std::string_view> {
+    auto format(const fs::FsError& error, format_context& context) const {
         return formatter<std::string_view>::format(error.message(), context);
     }
 };

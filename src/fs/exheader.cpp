@@ -4,6 +4,8 @@
 
 #include "fs/region.h"
 
+namespace fs {
+
 namespace {
 
 constexpr u64 access_control_offset = 0x200;
@@ -97,3 +99,5 @@ FsResult<ExHeader> parse_exheader(std::span<const u8> bytes) {
     TRY(read_access_control(header, *access_control));
     return header;
 }
+
+} // namespace fs

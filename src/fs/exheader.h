@@ -10,6 +10,8 @@
 
 #include "fs/error.h"
 
+namespace fs {
+
 inline constexpr u64 exheader_size = 0x400;
 
 /// Bit 0 of this byte is `ExHeader::code_compressed`.
@@ -64,3 +66,5 @@ struct ExHeader {
 };
 
 FsResult<ExHeader> parse_exheader(std::span<const u8> bytes);
+
+} // namespace fs

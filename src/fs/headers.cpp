@@ -2,6 +2,8 @@
 
 #include "fs/region.h"
 
+namespace fs {
+
 namespace {
 
 constexpr u64 signature_size = 0x100;
@@ -93,3 +95,5 @@ FsResult<std::vector<ExeFsEntry>> parse_exefs_header(std::span<const u8> exefs, 
     TRY(header.status());
     return entries;
 }
+
+} // namespace fs

@@ -9,6 +9,8 @@
 
 #include "fs/error.h"
 
+namespace fs {
+
 struct NcsdPartition {
     u64 offset = 0;
     u64 size = 0;
@@ -69,3 +71,5 @@ FsResult<NcchHeader> parse_ncch_header(std::span<const u8> partition);
 
 /// The used slots in their order. Errors count from `exefs_offset`, the place of `exefs` in its image.
 FsResult<std::vector<ExeFsEntry>> parse_exefs_header(std::span<const u8> exefs, u64 exefs_offset = 0);
+
+} // namespace fs

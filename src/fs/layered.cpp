@@ -5,6 +5,8 @@
 #include "base/log/log.h"
 #include "base/text.h"
 
+namespace fs {
+
 namespace {
 
 constexpr base::Log logger{"morvek_fs::layered"};
@@ -102,3 +104,5 @@ std::optional<std::vector<u8>> LayeredRomFs::file_bytes(u64 offset, u64 length) 
     }
     return std::nullopt;
 }
+
+} // namespace fs

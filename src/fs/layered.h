@@ -18,6 +18,8 @@
 #include "fs/rom_image.h"
 #include "fs/romfs.h"
 
+namespace fs {
+
 struct RomFsExtent {
     RomFsSource source;
     u64 offset = 0; ///< In the new level 3.
@@ -42,3 +44,5 @@ struct LayeredRomFs {
     /// The replaced, added or patched file that lies exactly there; nothing for the game's own data.
     std::optional<std::vector<u8>> file_bytes(u64 offset, u64 length) const;
 };
+
+} // namespace fs

@@ -8,6 +8,8 @@
 #include "fs/patch.h"
 #include "fs/region.h"
 
+namespace fs {
+
 namespace {
 
 using base::path_to_text;
@@ -18,7 +20,7 @@ constexpr base::Log logger{"morvek_fs::layered"};
 constexpr size_t deepest_folder = 64;
 
 /// Beyond this the offsets of a mod's files, which follow the game's, could overflow.
-constexpr u64 largest_game_data = u64{1} << 62;
+constexpr u64 max_game_data_size = u64{1} << 62;
 
 struct HostDirEntry {
     std::filesystem::path path;
@@ -239,6 +241,8 @@ FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image, c
         TRY(merge_host_dir(*tree, files, top));
     if (const path patches = mod_folder / "romfs_ext"; base::is_folder(patches))
         TRY(apply_romfs_ext(*tree, patches, top, image));
-    if (tree->game_data_size > largest_game_data) return past_the_image();
+    if (tree->game_data_size > max_game_data_size) return past_the_image();
     return tree;
 }
+
+} // namespace fs

@@ -11,6 +11,8 @@
 #include "fs/romfs.h"
 #include "fs/romfs_build.h"
 
+namespace fs {
+
 struct ModCounts {
     u64 replaced = 0;
     u64 added = 0;
@@ -47,3 +49,5 @@ struct ModTree {
 /// match exactly if they can, else ignoring ASCII case.
 FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image,
                                  const std::filesystem::path& mod_folder);
+
+} // namespace fs

@@ -4,13 +4,15 @@
 
 #include "fs/region.h"
 
+namespace fs {
+
 namespace {
 
 using Bytes = std::span<const u8>;
 
 /// A few bytes of a damaged patch can ask for gigabytes of filling. No mod needs more than this on top of
 /// the patch's own bytes and a second copy of the file.
-constexpr u64 largest_filling = 64 << 20;
+constexpr u64 max_filling = 64 << 20;
 
 FsError malformed(std::string_view reason) {
     return {fs_error::MalformedPatch{reason}};
@@ -27,7 +29,7 @@ FsError missed_target() {
 /// An empty buffer with room for `size` bytes.
 FsResult<std::vector<u8>> reserve_output(u64 size, Bytes patch, Bytes source) {
     const FsError too_large = malformed("the patched file would be too large");
-    if (size > 2 * source.size() + patch.size() + largest_filling) return too_large;
+    if (size > 2 * source.size() + patch.size() + max_filling) return too_large;
     try {
         std::vector<u8> output;
         output.reserve(size);
@@ -237,3 +239,5 @@ FsResult<std::vector<u8>> apply_ips(Bytes patch, Bytes source) {
     output->resize(std::min(size, parsed->truncate_to.value_or(size)));
     return output;
 }
+
+} // namespace fs

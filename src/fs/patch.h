@@ -7,6 +7,8 @@
 #include "base/bytes.h"
 #include "fs/error.h"
 
+namespace fs {
+
 /// BPS carries checksums: a patch for another version of the file, or a damaged one, is told as such.
 FsResult<std::vector<u8>> apply_bps(std::span<const u8> patch, std::span<const u8> source);
 
@@ -17,3 +19,5 @@ FsResult<std::vector<u8>> apply_ips(std::span<const u8> patch, std::span<const u
 using ApplyPatch = decltype(&apply_ips);
 
 FsResult<u64> read_bps_varint(base::ByteReader& reader);
+
+} // namespace fs

@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 
+namespace fs {
+
 FsResult<void> Region::status() const {
     if (first_miss) return out_of_range(*first_miss);
     return {};
@@ -40,3 +42,5 @@ bool has_magic(std::span<const u8> bytes, u64 offset, std::string_view magic) {
     const auto field = base::slice(bytes, offset, magic.size());
     return field && base::text_of(*field) == magic;
 }
+
+} // namespace fs

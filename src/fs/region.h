@@ -10,6 +10,8 @@
 #include "base/bytes.h"
 #include "fs/error.h"
 
+namespace fs {
+
 /// A read that does not fit gives zeros, and the first such read is what `status()` reports. A parser
 /// therefore reads its fields in the order in which they are to be blamed, and asks once.
 class Region {
@@ -50,3 +52,5 @@ bool has_magic(std::span<const u8> bytes, u64 offset, std::string_view magic);
 constexpr u64 saturating_add(u64 a, u64 b) {
     return a + std::min(b, std::numeric_limits<u64>::max() - a);
 }
+
+} // namespace fs

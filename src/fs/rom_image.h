@@ -11,6 +11,8 @@
 #include "base/file_map.h"
 #include "fs/error.h"
 
+namespace fs {
+
 class RomImage {
 public:
     /// Maps the file; nothing is read before it is looked at.
@@ -29,3 +31,5 @@ private:
     std::vector<u8> held;
     std::filesystem::path file;
 };
+
+} // namespace fs

@@ -3,6 +3,8 @@
 #include "base/text.h"
 #include "fs/region.h"
 
+namespace fs {
+
 namespace {
 
 constexpr u64 ivfc_header_size = 0x60;
@@ -172,3 +174,5 @@ std::string decode_utf16_name(std::span<const u8> bytes) {
     for (size_t i = 0; i < units.size(); ++i) units[i] = base::load<char16_t>(&bytes[2 * i]);
     return base::to_utf8(units);
 }
+
+} // namespace fs

@@ -11,6 +11,8 @@
 
 #include "fs/error.h"
 
+namespace fs {
+
 /// In place of a record's offset: there is none.
 inline constexpr u32 romfs_none = 0xFFFFFFFF;
 
@@ -107,3 +109,5 @@ std::optional<std::span<const u8>> romfs_file_bytes(const RomFsView& view, std::
 
 /// UTF-16LE to text. An odd last byte is ignored, and an unpaired surrogate becomes U+FFFD.
 std::string decode_utf16_name(std::span<const u8> bytes);
+
+} // namespace fs

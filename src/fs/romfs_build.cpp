@@ -7,12 +7,14 @@
 #include "base/text.h"
 #include "fs/romfs.h"
 
+namespace fs {
+
 namespace {
 
 constexpr u64 name_alignment = 4;
 
 /// Far more than any tree needs, and still a table that can be allocated.
-constexpr u64 most_buckets = 1 << 24;
+constexpr u64 max_buckets = 1 << 24;
 
 u32 name_hash(u32 parent_offset, std::string_view name) {
     u32 hash = parent_offset ^ 123456789;
@@ -139,7 +141,7 @@ std::vector<u8> build_romfs_image(std::span<const RomFsImageEntry> entries) {
 u64 romfs_bucket_count(u32 entry_count) {
     const auto forced =
         base::parse_integer<u64>(base::environment_variable("MORVEK_ROMFS_BUCKETS").value_or(""));
-    if (forced && *forced >= 1 && *forced <= most_buckets) return *forced;
+    if (forced && *forced >= 1 && *forced <= max_buckets) return *forced;
 
     if (entry_count < 19) return std::max(entry_count | 1, 3u);
     constexpr std::array small_primes{2, 3, 5, 7, 11, 13, 17};
@@ -160,3 +162,5 @@ void write_romfs_name(std::vector<u8>& record, std::string_view name) {
     record.insert(record.end(), units.begin(), units.end());
     pad(record, name_alignment);
 }
+
+} // namespace fs

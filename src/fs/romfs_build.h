@@ -9,6 +9,8 @@
 
 #include "base/types.h"
 
+namespace fs {
+
 /// Nodes refer to each other by their places in the two lists. Directory 0 is the root and its own parent.
 struct RomFsDirNode {
     std::string name;
@@ -50,3 +52,5 @@ std::vector<u8> romfs_name_utf16(std::string_view name);
 
 /// Appends the name's length, the name and its padding.
 void write_romfs_name(std::vector<u8>& record, std::string_view name);
+
+} // namespace fs

@@ -3,12 +3,14 @@
 #include "base/text.h"
 #include "fs/region.h"
 
+namespace fs {
+
 namespace {
 
 constexpr u64 first_names_offset = 0x8;
 constexpr u64 names_size = 0x200;
 constexpr u64 publisher_offset = 0x180;
-constexpr size_t longest_name = 64;
+constexpr size_t max_name_length = 64;
 constexpr u64 large_icon_offset = 0x24C0;
 
 constexpr std::array<u32, 16> english_first{1, 0, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
@@ -63,10 +65,12 @@ std::string smdh_utf16_field(std::span<const u8> smdh, u64 offset) {
     base::ByteReader reader(smdh);
     reader.seek(offset);
     std::u16string units;
-    while (units.size() < longest_name) {
+    while (units.size() < max_name_length) {
         const auto unit = reader.read<char16_t>();
         if (unit == 0) break;
         units += unit == u'\n' ? u' ' : unit;
     }
     return std::string(base::trim(base::to_utf8(units)));
 }
+
+} // namespace fs

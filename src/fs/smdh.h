@@ -8,6 +8,8 @@
 
 #include "base/types.h"
 
+namespace fs {
+
 inline constexpr u64 smdh_size = 0x36C0;
 inline constexpr u32 smdh_icon_side = 48;
 
@@ -32,3 +34,5 @@ std::optional<SmdhNames> smdh_names(std::span<const u8> smdh, u32 language);
 
 /// A name of up to 64 UTF-16 units, on one line and trimmed.
 std::string smdh_utf16_field(std::span<const u8> smdh, u64 offset);
+
+} // namespace fs

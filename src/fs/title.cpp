@@ -3,6 +3,8 @@
 #include "base/log/log.h"
 #include "fs/region.h"
 
+namespace fs {
+
 namespace {
 
 constexpr base::Log logger{"morvek_fs"};
@@ -128,3 +130,5 @@ FsResult<Ncch> open_cia_executable(const Cia& cia, std::shared_ptr<const RomImag
     if (partition) partition->title_version = cia.title_version;
     return partition;
 }
+
+} // namespace fs

@@ -18,6 +18,8 @@
 #include "fs/rom_image.h"
 #include "fs/romfs.h"
 
+namespace fs {
+
 struct Ncch {
     NcchHeader header;
     ExHeader exheader; ///< The one in force: an update's or a mod's replaces the partition's own.
@@ -55,3 +57,5 @@ FsResult<Ncch> open_title_image(std::shared_ptr<const RomImage> image);
 
 /// Content 0 of an archive, be it a game or an update.
 FsResult<Ncch> open_cia_executable(const Cia& cia, std::shared_ptr<const RomImage> image);
+
+} // namespace fs

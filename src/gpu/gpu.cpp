@@ -3,7 +3,10 @@
 #include <atomic>
 
 #include "gpu/log.h"
+#include "gpu/renderer.h"
 #include "gpu/vertex/workspace.h"
+
+namespace gpu {
 
 namespace {
 
@@ -26,3 +29,5 @@ void write_back_region(Gpu& gpu, GpuMemoryView& view, u32 address, u64 size) {
     if (const auto written = gpu.renderer->write_back(view, {address, size}); !written)
         gpu_log.error("the GPU could not write back a buffer, {}", written.error());
 }
+
+} // namespace gpu

@@ -26,12 +26,14 @@
 #include "gpu/memory_view.h"
 #include "gpu/observer.h"
 #include "gpu/registers.h"
-#include "gpu/renderer.h"
 #include "gpu/screens.h"
 #include "gpu/shader/unit.h"
 #include "gpu/vertex/output_map.h"
 
+namespace gpu {
+
 class DrawQueue;
+class Renderer;
 struct VertexWorkspace;
 
 /// A command list in guest memory.
@@ -104,3 +106,5 @@ struct Gpu {
 /// Call before anything but the renderer reads or partly overwrites guest memory, so that what the renderer
 /// drew there has arrived. Does nothing without a renderer.
 void write_back_region(Gpu&, GpuMemoryView&, u32 address, u64 size);
+
+} // namespace gpu

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace gpu {
+
 void announce_read(const GpuMemoryView& view, GuestRange range) {
     if (view.before_read) view.before_read(range);
 }
@@ -33,3 +35,5 @@ void read_guest_bytes(const GpuMemoryView& view, u32 address, std::span<u8> dest
     else
         view.memory.read_bytes(address, destination);
 }
+
+} // namespace gpu

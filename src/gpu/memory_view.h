@@ -6,9 +6,9 @@
 #include <optional>
 #include <span>
 
-#include "gpu/address.h"
+#include "memory/gpu_addresses.h"
 
-struct Memory;
+namespace gpu {
 
 /// Bytes at a virtual address.
 struct GuestRange {
@@ -19,7 +19,7 @@ struct GuestRange {
 };
 
 struct GpuMemoryView {
-    Memory& memory;
+    memory::Memory& memory;
     u32 linear_heap_base;
 
     /// Raised before every write of the GPU's own into guest memory, by the rasterizer and the renderer
@@ -29,8 +29,8 @@ struct GpuMemoryView {
     /// Set while draws may still owe their pixels to guest memory; see `announce_read`.
     std::function<void(GuestRange)> before_read;
 
-    u32 to_virtual(u32 physical) const { return to_virtual_address(physical, linear_heap_base); }
-    u32 to_physical(u32 address) const { return to_physical_address(address, linear_heap_base); }
+    u32 to_virtual(u32 physical) const { return memory::to_virtual_address(physical, linear_heap_base); }
+    u32 to_physical(u32 address) const { return memory::to_physical_address(address, linear_heap_base); }
 };
 
 /// Call before a command list's work reads bytes, or trusts that they are unchanged, so that what its earlier
@@ -50,3 +50,5 @@ std::optional<std::span<u8>> direct_view_for_write(const GpuMemoryView&, GuestRa
 /// Copies from VRAM or FCRAM where the range lies in one; otherwise through the title's mappings, where
 /// unmapped bytes read as zero.
 void read_guest_bytes(const GpuMemoryView&, u32 address, std::span<u8> destination);
+
+} // namespace gpu

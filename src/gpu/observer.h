@@ -5,6 +5,8 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 class RenderObserver {
 public:
     virtual ~RenderObserver() = default;
@@ -31,3 +33,5 @@ public:
 
     u64 draws = 0;
 };
+
+} // namespace gpu

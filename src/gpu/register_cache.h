@@ -9,6 +9,8 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 struct RegisterRange {
     u32 first = 0;
     u32 count = 1;
@@ -34,3 +36,5 @@ private:
     std::array<u32, Words> decoded_from{};
     std::optional<Value> value;
 };
+
+} // namespace gpu

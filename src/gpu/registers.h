@@ -5,6 +5,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 inline constexpr u32 register_count = 0x300;
 
 using Registers = std::array<u32, register_count>;
@@ -47,24 +49,24 @@ inline constexpr u32 proctex_lut_offset = 0x0AD;
 inline constexpr u32 combiner_stage[] = {0x0C0, 0x0C8, 0x0D0, 0x0D8, 0x0F0, 0x0F8};
 inline constexpr u32 combiner_stage_size = 5;
 inline constexpr u32 combiner_update = 0x0E0; ///< also holds the fog's mode
-inline constexpr u32 fog_colour = 0x0E1;
-inline constexpr u32 combiner_buffer_colour = 0x0FD;
+inline constexpr u32 fog_color = 0x0E1;
+inline constexpr u32 combiner_buffer_color = 0x0FD;
 
 // Tests, blending and the buffers.
-inline constexpr u32 colour_operation = 0x100;
+inline constexpr u32 color_operation = 0x100;
 inline constexpr u32 blend_function = 0x101;
 inline constexpr u32 logic_op = 0x102;
-inline constexpr u32 blend_colour = 0x103;
+inline constexpr u32 blend_color = 0x103;
 inline constexpr u32 alpha_test = 0x104;
 inline constexpr u32 stencil_test = 0x105;
 inline constexpr u32 stencil_actions = 0x106;
-inline constexpr u32 depth_colour_mask = 0x107;
-inline constexpr u32 colour_buffer_write = 0x113;
+inline constexpr u32 depth_color_mask = 0x107;
+inline constexpr u32 color_buffer_write = 0x113;
 inline constexpr u32 depth_buffer_write = 0x115;
 inline constexpr u32 depth_buffer_format = 0x116;
-inline constexpr u32 colour_buffer_format = 0x117;
+inline constexpr u32 color_buffer_format = 0x117;
 inline constexpr u32 depth_buffer_address = 0x11C;
-inline constexpr u32 colour_buffer_address = 0x11D;
+inline constexpr u32 color_buffer_address = 0x11D;
 inline constexpr u32 framebuffer_size = 0x11E;
 
 // Fragment lighting.
@@ -155,3 +157,5 @@ constexpr u32 buffer_address(u32 value) {
 constexpr bool geometry_stage_on(const Registers& registers) {
     return bits(registers[reg::geometry_stage], 0, 2) == 2;
 }
+
+} // namespace gpu

@@ -10,6 +10,8 @@
 #include "gpu/registers.h"
 #include "gpu/screen_image.h"
 
+namespace gpu {
+
 struct DisplayTransfer;
 struct HardwareDrawInput;
 struct SurfaceBinding;
@@ -62,3 +64,5 @@ public:
     virtual CpuPicture show_screen(const ScreenLocation&) = 0;
     virtual CpuPicture read_back_screen(const ScreenLocation&, bool inbetween) = 0;
 };
+
+} // namespace gpu

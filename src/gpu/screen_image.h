@@ -9,6 +9,8 @@
 
 #include "gpu/formats/color_format.h"
 
+namespace gpu {
+
 inline constexpr u32 top_screen_width = 400;
 inline constexpr u32 bottom_screen_width = 320;
 inline constexpr u32 screen_height = 240;
@@ -55,3 +57,5 @@ struct ScreenLocation {
 
     bool operator==(const ScreenLocation&) const = default;
 };
+
+} // namespace gpu

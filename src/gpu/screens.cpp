@@ -2,6 +2,9 @@
 
 #include "gpu/gpu.h"
 #include "gpu/log.h"
+#include "gpu/renderer.h"
+
+namespace gpu {
 
 namespace {
 
@@ -86,3 +89,5 @@ std::optional<RendererImage> hardware_screen(Gpu& gpu, const ScreenLocation& loc
 std::optional<RendererImage> hardware_inbetween_screen(Gpu& gpu, const ScreenLocation& location) {
     return ask_renderer(gpu, location, true);
 }
+
+} // namespace gpu

@@ -6,6 +6,8 @@
 
 #include "gpu/screen_image.h"
 
+namespace gpu {
+
 struct Gpu;
 
 /// Offsets count from physical 0x10000000; the GPU's block starts here.
@@ -38,3 +40,5 @@ void set_framebuffer(Gpu&, u32 screen, u32 active, u32 left, u32 right, u32 stri
 /// without a renderer, and when it fails, which is logged.
 std::optional<RendererImage> hardware_screen(Gpu&, const ScreenLocation&);
 std::optional<RendererImage> hardware_inbetween_screen(Gpu&, const ScreenLocation&);
+
+} // namespace gpu

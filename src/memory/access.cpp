@@ -6,6 +6,8 @@
 #include "base/text.h"
 #include "memory/internal.h"
 
+namespace memory {
+
 static_assert(std::endian::native == std::endian::little, "guest values are copied as they lie in memory");
 
 namespace {
@@ -169,3 +171,5 @@ std::optional<WordPairAndByte> read_word_pair_and_byte(Memory& memory, u32 avail
     return WordPairAndByte{read_word(memory, address, 0), read_word(memory, address, 1),
                            bus_read8(memory, address + 8)};
 }
+
+} // namespace memory

@@ -4,6 +4,8 @@
 #include "base/log/log.h"
 #include "memory/memory.h"
 
+namespace memory {
+
 inline constexpr base::Log memory_log{"morvek_core::memory"};
 
 /// Derive a virtual page's fast entry from its complete entry and from what watches it now.
@@ -12,3 +14,5 @@ void refresh_fast_write(Memory& memory, u32 page);
 
 /// Counts the physical page behind a page-table entry as changed; the entry may be null.
 void invalidate_page_behind(Memory& memory, const u8* host_page);
+
+} // namespace memory

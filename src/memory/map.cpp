@@ -3,6 +3,8 @@
 
 #include "memory/internal.h"
 
+namespace memory {
+
 namespace {
 
 /// Where the free gap above the last region ends.
@@ -134,3 +136,5 @@ bool Memory::is_range_mapped(u32 address, u64 length) const {
     }
     return true;
 }
+
+} // namespace memory

@@ -15,6 +15,8 @@
 #include "base/zeroed_memory.h"
 #include "memory/physical.h"
 
+namespace memory {
+
 struct Memory;
 
 inline constexpr u32 virtual_page_count = 1u << (32 - page_bits);
@@ -176,20 +178,6 @@ void note_unmapped_access(Memory& memory, u32 address);
 /// Writes wholly inside one physical memory, or logs and gives false. Drops GPU-watched pages either way.
 bool write_physical(Memory& memory, u32 physical_address, std::span<const u8> source);
 
-/// Where the title sees a physical address. Any address below FCRAM and outside VRAM stays as it is.
-constexpr u32 to_virtual_address(u32 address, u32 linear_heap_base) {
-    if (address >= fcram_base) return address - fcram_base + linear_heap_base;
-    if (address - vram_base < vram_size) return address - vram_base + vram_virtual_base;
-    return address;
-}
-
-/// The host bytes behind an address of the VRAM window or the linear heap, or null unless all `length` of
-/// them lie in one physical memory.
-u8* host_slice_for_gpu(Memory& memory, u32 linear_heap_base, u32 address, u64 length);
-/// Replaces `words` by the `length / 4` words at a physical address; any other address is taken as virtual.
-void read_physical_for_gpu(Memory& memory, u32 linear_heap_base, u32 address, u32 length,
-                           std::vector<u32>& words);
-
 /// Watches a range until the processor first touches it. Ranges of one set that overlap are merged.
 void add_watch_range(Memory& memory, WatchSet set, u32 start, u32 length);
 /// Take out every range that the access overlaps and call the hook for each; nothing without hooks.
@@ -276,3 +264,5 @@ struct WordPairAndByte {
 
 /// The start of a 12-byte record, or nothing when fewer bytes are `available`.
 std::optional<WordPairAndByte> read_word_pair_and_byte(Memory& memory, u32 available, u32 address);
+
+} // namespace memory

@@ -4,9 +4,11 @@
 #include <cstdint>
 #include <utility>
 
+namespace memory {
+
 namespace {
 
-constexpr u32 largest_system_area = 32u << 20;
+constexpr u32 max_system_area_size = 32u << 20;
 
 struct Window {
     u32 base;
@@ -29,7 +31,7 @@ PhysicalMemory::PhysicalMemory(u8 model, u32 application_size)
       dsp_ram(dsp_ram_size), axi_wram(axi_wram_size), fcram_pages(fcram.size() / page_size) {
     const u32 total = static_cast<u32>(fcram.size());
     const u32 application = std::min(application_size, total);
-    const u32 system = std::min(total - application, largest_system_area);
+    const u32 system = std::min(total - application, max_system_area_size);
 
     application_area = {0, application / page_size};
     system_area = {application_area.page_count, system / page_size};
@@ -61,3 +63,5 @@ u32 PhysicalMemory::physical_of(const u8* pointer) const {
     }
     return no_physical_address;
 }
+
+} // namespace memory

@@ -9,6 +9,8 @@
 #include "base/types.h"
 #include "base/zeroed_memory.h"
 
+namespace memory {
+
 inline constexpr u32 page_bits = 12;
 inline constexpr u32 page_size = 1u << page_bits;
 inline constexpr u32 page_offset_mask = page_size - 1;
@@ -58,3 +60,5 @@ struct PhysicalMemory {
     FcramArea system_area;
     FcramArea base_area;
 };
+
+} // namespace memory

@@ -4,6 +4,8 @@
 
 #include "memory/internal.h"
 
+namespace memory {
+
 namespace {
 
 constexpr u64 last_address = 0xFFFFFFFF;
@@ -182,3 +184,5 @@ void invalidate_page_behind(Memory& memory, const u8* host_page) {
         memory.invalidate_pages(memory.physical.physical_of(host_page), 1);
     }
 }
+
+} // namespace memory

@@ -19,7 +19,7 @@ namespace platform {
 namespace {
 
 /// A raster beyond this is a damaged font's, and stays empty.
-constexpr u32 largest_side = 1024;
+constexpr u32 max_side = 1024;
 /// FreeType rasterises outlines given in 64ths of a pixel.
 constexpr f32 steps_per_pixel = 64;
 
@@ -34,7 +34,7 @@ GlyphPicture rasterise(FT_Library library, FT_Outline& outline, f32 scale) {
                          .top = base::sat<i32>(top),
                          .width = base::sat<u32>(right - left),
                          .height = base::sat<u32>(top - bottom)};
-    if (picture.width > largest_side || picture.height > largest_side) return {};
+    if (picture.width > max_side || picture.height > max_side) return {};
     picture.coverage.resize(size_t{picture.width} * picture.height);
 
     for (FT_Vector& point : std::span(outline.points, outline.n_points))

@@ -171,7 +171,7 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
     const auto go_on = [&] { return !options.stop || !*options.stop; };
     if (!go_on()) return fail("stopped");
 
-    const path library = sources.folder / abi::library_file_name(sources.program_id);
+    const path library = sources.folder / contract::library_file_name(sources.program_id);
     const auto started = std::chrono::steady_clock::now();
     const auto report = [&](size_t done, size_t total) {
         progress(Compiled{done, total});
@@ -181,7 +181,7 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
                          go_on));
 
     // A linker is content with a library for another system, or one that calls what does not exist.
-    if (const Result<abi::LoadedCode> code = abi::open_library(library); !code)
+    if (const Result<contract::LoadedCode> code = contract::open_library(library); !code)
         return fail("could not load {}, {}", path_to_text(library), code.error());
     progress(Built{library, std::chrono::steady_clock::now() - started});
     return library;

@@ -5,6 +5,9 @@
 
 #include "support/sound_memory.h"
 
+using namespace memory;
+using namespace core;
+
 namespace {
 
 using Samples = std::vector<i16>;

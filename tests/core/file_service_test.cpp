@@ -10,6 +10,9 @@
 #include "support/packaged.h"
 #include "support/sandbox.h"
 
+using namespace memory;
+using namespace core;
+
 namespace {
 
 using Words = std::vector<u32>;
@@ -116,7 +119,7 @@ TEST_CASE_FIXTURE(Files, "extra data and system saves are found by the ids in th
 
 TEST_CASE_FIXTURE(Files, "an archive's id and the two paths choose a part of a title") {
     CHECK(open_content(self, {}, {}) == 0xC8804478);
-    Ncch& game = system.title.game.emplace(open_packaged("game.cci"));
+    fs::Ncch& game = system.title.game.emplace(open_packaged("game.cci"));
     const auto name_of = [&](u32 id, const Words& archive, const Words& file) {
         const u32 opened = open_content(id, archive, file);
         return opened == 0xC8804478 ? "" : system.fs.files.at(opened).name;
@@ -159,7 +162,7 @@ TEST_CASE_FIXTURE(Files, "an archive's id and the two paths choose a part of a t
 }
 
 TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium") {
-    const auto image = std::make_shared<RomImage>(std::vector<u8>(0x3000, 7));
+    const auto image = std::make_shared<fs::RomImage>(std::vector<u8>(0x3000, 7));
     system.fs.files[10] = {"cut", file_source::ImageRange{image, 0x1000, 0x2800}};
     const u32 host = create_on_card(u"file");
     write(host, 0x1000);
@@ -193,7 +196,7 @@ TEST_CASE_FIXTURE(Files, "a large read arrives whole, after what the renderer dr
     put_file(in_user_dir("sdmc/large"), bytes);
     memory.map_physical(vram_virtual_base, vram_base, vram_size, permission::read_write, MemoryState::Static);
     FakeRenderer& renderer = FakeRenderer::install(system.gpu);
-    renderer.on_write_back = [&](GpuMemoryView&, GuestRange) {
+    renderer.on_write_back = [&](gpu::GpuMemoryView&, gpu::GuestRange) {
         write_words(vram_virtual_base + size - 4, {0xBAD});
     };
 

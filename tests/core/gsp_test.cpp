@@ -4,6 +4,9 @@
 #include "support/command_list_builder.h"
 #include "support/log_capture.h"
 
+using namespace memory;
+using namespace core;
+
 namespace {
 
 using Words = std::vector<u32>;

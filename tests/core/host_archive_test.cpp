@@ -9,6 +9,8 @@
 #include "support/packaged.h"
 #include "support/sandbox.h"
 
+using namespace core;
+
 namespace {
 
 using namespace fs_result;

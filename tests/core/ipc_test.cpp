@@ -6,6 +6,8 @@
 #include "support/log_capture.h"
 #include "support/svc_numbers.h"
 
+using namespace core;
+
 namespace {
 
 using Words = std::vector<u32>;

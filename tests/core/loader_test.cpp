@@ -9,6 +9,10 @@
 
 #include "core/system.h"
 
+using namespace memory;
+using namespace fs;
+using namespace core;
+
 namespace {
 
 constexpr u32 application_end = fcram_base + default_application_size;

@@ -8,12 +8,14 @@
 #include "support/packaged.h"
 #include "support/sandbox.h"
 
+using namespace core;
+
 namespace {
 
 struct GameWithMods {
     TempFolder data;
     std::filesystem::path mod = data / "mods" / "000400000FACE000";
-    Ncch game = open_packaged("game.cxi");
+    fs::Ncch game = open_packaged("game.cxi");
     LogCapture log;
 
     PatchedCode code() const { return *patched_code(game, data.path); }
@@ -94,6 +96,6 @@ TEST_CASE_FIXTURE(GameWithMods, "a mod's files lie over the game's and over the 
     apply_mods(game, data.path);
     CHECK(log.has("000400000FACE000: 2 files replaced, 0 added, 0 patched, 0 removed"));
     CHECK(log.has("mods over the update's files: 1 replaced, 1 added, 0 patched, 0 removed"));
-    for (const Ncch* partition : {&game, game.update.get()})
+    for (const fs::Ncch* partition : {&game, game.update.get()})
         CHECK(files_in_level3(level3_of(*partition)).at("readme.txt") == "modded");
 }

@@ -12,6 +12,10 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+using namespace memory;
+using namespace fs;
+using namespace core;
+
 namespace {
 
 using Words = std::vector<u32>;

@@ -7,6 +7,8 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+using namespace core;
+
 namespace {
 
 using Console = HandmadeConsole;
@@ -24,7 +26,7 @@ u32 sum_and_call(Console& console, u32 count, u32 function) {
 
 std::vector<u32> entries_without_code(Console& console) {
     std::vector<u32> addresses;
-    for (const abi::Entry& entry : console.registry().code.entries)
+    for (const contract::Entry& entry : console.registry().code.entries)
         if (!cached_code(console.registry(), entry.address)) addresses.push_back(entry.address);
     return addresses;
 }
@@ -41,7 +43,7 @@ TEST_CASE("translated code and its module do what the interpreter does, in the s
 
     const u32 function = plugin_base + Console::plugin_function;
     CHECK(sum_and_call(native, count, function) == sum_and_call(interpreted, count, function));
-    CHECK((static_cast<const CpuRegisters&>(native.cpu) == interpreted.cpu));
+    CHECK((static_cast<const cpu::CpuRegisters&>(native.cpu) == interpreted.cpu));
     CHECK(native.cpu.cycles == interpreted.cpu.cycles);
     const RunClocks& clocks = native.system.clocks;
     CHECK(clocks.recompiled_instructions + clocks.interpreted_instructions == native.cpu.cycles);
@@ -117,10 +119,10 @@ TEST_CASE("changed code takes effect where translated code calls it, and under a
 
 TEST_CASE("a native outlives a changed function that only runs on into the one it replaces") {
     Console console;
-    abi::LoadedCode& code = console.registry().code;
+    contract::LoadedCode& code = console.registry().code;
     // The pieces of `caller` and `answer` are the second and the third.
-    abi::Origins origins = code.origins[0];
-    std::vector<abi::Run> runs(origins.runs, origins.runs + origins.piece_count);
+    contract::Origins origins = code.origins[0];
+    std::vector<contract::Run> runs(origins.runs, origins.runs + origins.piece_count);
     runs[1] = {1, 3};
     origins.runs = runs.data();
     code.origins = &origins;
@@ -140,7 +142,7 @@ TEST_CASE("natives that were switched off stay off") {
 
 TEST_CASE("a thread that is nothing but a free override ends when that returns") {
     Console console;
-    console.cpu.r[reg_pc] = Console::answer;
+    console.cpu.r[cpu::reg_pc] = Console::answer;
     run_frame(console.system);
     CHECK(console.kernel.live_thread_count() == 0);
     CHECK(console.memory.unmapped_accesses.total == 0);
@@ -180,12 +182,12 @@ TEST_CASE("what the GPU drew is written back before an instruction touches it, b
         FakeRenderer& renderer = FakeRenderer::install(console.system.gpu);
         const Handle mutex = console.prepare_locker();
         console.write_words(Console::data, {0});
-        renderer.on_write_back = [&](GpuMemoryView&, GuestRange) {
+        renderer.on_write_back = [&](gpu::GpuMemoryView&, gpu::GuestRange) {
             console.write_words(Console::data, {mutex});
         };
-        add_watch_range(console.memory, WatchSet::reads, Console::data, 4);
-        add_watch_range(console.memory, WatchSet::writes, Console::data + 4, 8);
-        add_watch_range(console.memory, WatchSet::reads, Console::data + 0x100, 4);
+        add_watch_range(console.memory, memory::WatchSet::reads, Console::data, 4);
+        add_watch_range(console.memory, memory::WatchSet::writes, Console::data + 4, 8);
+        add_watch_range(console.memory, memory::WatchSet::reads, Console::data + 0x100, 4);
         CHECK(console.run_from(Console::locker));
         bus_read32(console.memory, Console::data + 0x100);
         CHECK(renderer.calls == std::vector<std::string>{"write_back 00108004+8", "write_back 00108000+4"});

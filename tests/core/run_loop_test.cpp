@@ -6,6 +6,8 @@
 #include "support/log_capture.h"
 #include "support/svc_numbers.h"
 
+using namespace core;
+
 namespace {
 
 constexpr u32 code = BareConsole::scratch;
@@ -96,7 +98,7 @@ TEST_CASE("only a loop that changes nothing is skipped") {
 
     for (const u32 below_stack : {0x0, 0x4, 0x800, 0x804}) {
         Program scribbler{ldr_r0_r1, add_r0_1, str_r0_r1, mov_r0_0, loop(4)};
-        scribbler.cpu.r[reg_sp] = data + below_stack;
+        scribbler.cpu.r[cpu::reg_sp] = data + below_stack;
         // Where the watch begins, the registers repeat.
         scribbler.system.idle.next_check = 5 * 0x200;
         CHECK((scribbler.skipped_in_a_frame() > 0) == (below_stack == 0x4 || below_stack == 0x800));
@@ -184,10 +186,10 @@ TEST_CASE("pictures in between are for titles that draw every second frame, when
     // Each letter is the picture of one frame. The answer has "+" for an in-between picture, "i" where
     // interpolation goes on without one, "x" where it stops.
     const auto verdicts = [](std::string_view pictures, InterpolationReport report, u64 program_id = 0) {
-        FramePacing pacing;
+        InbetweenSchedule pacing;
         std::string answer;
         for (const char picture : pictures) {
-            const ScreenLocation location{.key = static_cast<u64>(picture)};
+            const gpu::ScreenLocation location{.key = static_cast<u64>(picture)};
             const auto verdict = pace_frame(pacing, location, program_id, [&] { return report; });
             answer += pacing.show_inbetween ? '+' : ".ix"[static_cast<size_t>(verdict)];
         }

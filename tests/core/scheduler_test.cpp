@@ -5,6 +5,8 @@
 #include "support/bare_console.h"
 #include "support/svc_numbers.h"
 
+using namespace core;
+
 namespace {
 
 using namespace svc_number;

@@ -6,6 +6,10 @@
 #include "support/fake_renderer.h"
 #include "support/pictures.h"
 
+using namespace memory;
+using namespace gpu;
+using namespace core;
+
 namespace {
 
 struct Screens : BareConsole {

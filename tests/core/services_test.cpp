@@ -8,6 +8,8 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+using namespace core;
+
 namespace {
 
 using Words = std::vector<u32>;
@@ -219,7 +221,7 @@ TEST_CASE("the C-stick's ring names the entry just written") {
     System& system = console.system;
     const Words handles = console.request("ir:rst", {0x00010000});
     system.memory.map_physical(0x10000000, system.kernel.resolve<SharedMemory>(handles[3])->physical_address,
-                               page_size, permission::read, MemoryState::Shared);
+                               memory::page_size, memory::permission::read, memory::MemoryState::Shared);
     console.request("ir:rst", {0x00020080, 0});
     for (const PadInput& input :
          {PadInput{.buttons = button::zl | button::a, .cstick_y = -2}, PadInput{.cstick_x = 0.6f}}) {
@@ -234,10 +236,10 @@ TEST_CASE("the C-stick's ring names the entry just written") {
 
 TEST_CASE("the application manager lists add-on content") {
     BareConsole console;
-    console.system.title.dlc.push_back({Cia{{{.present = true, .size = 5, .id = 7, .index = 0, .type = 1},
-                                             {.present = false, .size = 6, .id = 8, .index = 3}},
-                                            dlc_id,
-                                            0x410}});
+    console.system.title.dlc.push_back({fs::Cia{{{.present = true, .size = 5, .id = 7, .index = 0, .type = 1},
+                                                 {.present = false, .size = 6, .id = 8, .index = 3}},
+                                                dlc_id,
+                                                0x410}});
     constexpr u32 low = dlc_id & UINT32_MAX, high = dlc_id >> 32;
     CHECK(console.request("am:app", {0x100100C0, 0, low, high}) == Words{0x10010080, 0, 2});
     CHECK(console.request("am:app", {0x100100C0, 0, low + 1, high}) == Words{0x10010040, 0xD8A083FA});

@@ -9,6 +9,9 @@
 #include "support/pictures.h"
 #include "support/sandbox.h"
 
+using namespace memory;
+using namespace core;
+
 namespace {
 
 constexpr u32 font_address = 0x18000000;

@@ -8,6 +8,8 @@
 #include "support/bare_console.h"
 #include "support/svc_numbers.h"
 
+using namespace core;
+
 namespace {
 
 using namespace svc_number;
@@ -168,7 +170,8 @@ TEST_CASE("a thread's slot is used again only once nobody can ask about it; its 
     CHECK(kernel.threads[1].name == "thread3");
     for (u32 more = 0; more < 6; ++more) console.svc(create_thread, {63, scratch});
     CHECK(kernel.threads.back().tls_address == 0x1FF83000);
-    CHECK(console.memory.query(0x1FF83000) == MemoryInfo{0x1FF83000, 0x1000, 3, MemoryState::Locked});
+    CHECK(console.memory.query(0x1FF83000) ==
+          memory::MemoryInfo{0x1FF83000, 0x1000, 3, memory::MemoryState::Locked});
 }
 
 TEST_CASE("nothing that a title repeats or exaggerates grows without end") {
@@ -206,7 +209,7 @@ TEST_CASE("a service's block smaller than a page is mapped and unmapped whole, a
 
     console.svc(unmap_memory_block, {handle, 0x10001000});
     CHECK(!console.memory.is_mapped(0x10001000));
-    CHECK(console.memory.query(0x10001FFF).state == MemoryState::Free);
+    CHECK(console.memory.query(0x10001FFF).state == memory::MemoryState::Free);
 }
 
 TEST_CASE("random calls with random arguments keep the kernel's books right") {

@@ -10,6 +10,8 @@
 #include "support/handmade_console.h"
 #include "support/log_capture.h"
 
+using namespace core;
+
 namespace {
 
 using Console = HandmadeConsole;
@@ -159,7 +161,8 @@ TEST_CASE("code of version 7 is lent no mutex, and keeps no trail of its ticks")
 
     RunLink link{{console.system, console.registry()}};
     link.start_budget = 1000;
-    abi::Context context{.tick_end = 1000, .tick_last = 320, .tick_cost = 150, .tick_at = 0x44, .ticks = 3};
+    contract::Context context{
+        .tick_end = 1000, .tick_last = 320, .tick_cost = 150, .tick_at = 0x44, .ticks = 3};
     after_recompiled_run(link, context);
     CHECK(console.cpu.cycles == 470);
     CHECK(link.instructions == 20);
@@ -170,11 +173,11 @@ TEST_CASE("code of version 7 is lent no mutex, and keeps no trail of its ticks")
 TEST_CASE("a probe leaves what the GPU drew to the real store") {
     Console console;
     FakeRenderer& renderer = FakeRenderer::install(console.system.gpu);
-    add_watch_range(console.memory, WatchSet::writes, Console::data + 0x400, 0x400);
+    add_watch_range(console.memory, memory::WatchSet::writes, Console::data + 0x400, 0x400);
     with_extra(0xE7C60520)(console); // strb r0, [r6, r0, lsr #10]
 
-    CpuRegisters start = console.cpu;
-    start.r[reg_pc] = Console::waiter + 4;
+    cpu::CpuRegisters start = console.cpu;
+    start.r[cpu::reg_pc] = Console::waiter + 4;
     start.r[7] = ~0u;
     {
         ProbeSandbox sandbox(console.system, console.registry());
@@ -188,8 +191,8 @@ TEST_CASE("a probe leaves what the GPU drew to the real store") {
 
 TEST_CASE("a journal takes back translated and interpreted stores in either order") {
     Console console;
-    Memory& memory = console.memory;
-    constexpr u32 page_end = Console::data + page_size;
+    memory::Memory& memory = console.memory;
+    constexpr u32 page_end = Console::data + memory::page_size;
     const std::vector<u8> before = {1, 2, 3, 4, 5, 6};
     console.write_bytes(page_end - 3, before);
 
@@ -225,7 +228,7 @@ TEST_CASE("a profile and a trace see every system call") {
 TEST_CASE("after a step back in time, waiting loops are looked for afresh") {
     for (const Engine engine : {Engine::loops_skipped, Engine::calls_in_place}) {
         Console console(engine);
-        console.cpu.r[reg_pc] = Console::waiter;
+        console.cpu.r[cpu::reg_pc] = Console::waiter;
         console.cpu.r[7] = ~0u;
         run_frame(console.system);
 

@@ -4,6 +4,8 @@
 #include "cpu/machine.h"
 #include "support/log_capture.h"
 
+using namespace cpu;
+
 namespace {
 
 constexpr u32 code = Machine::code;

@@ -13,26 +13,28 @@ struct Machine {
 
     /// The values go to r0 and upwards.
     Machine(std::initializer_list<u32> registers = {}) {
-        memory.map_physical(code, fcram_base, page_size, permission::read_write, MemoryState::Code);
-        memory.map_physical(data, fcram_base + page_size, page_size, permission::read_write,
-                            MemoryState::Private);
-        for (u32 index = 0; index < page_size / 4; ++index) write_word(memory, data, index, data_word(index));
+        memory.map_physical(code, memory::fcram_base, memory::page_size, memory::permission::read_write,
+                            memory::MemoryState::Code);
+        memory.map_physical(data, memory::fcram_base + memory::page_size, memory::page_size,
+                            memory::permission::read_write, memory::MemoryState::Private);
+        for (u32 index = 0; index < memory::page_size / 4; ++index)
+            write_word(memory, data, index, data_word(index));
         std::copy(registers.begin(), registers.end(), cpu.r.begin());
     }
 
     /// Each executes one instruction that lies at `code`.
-    StepEvent arm(u32 opcode) { return execute(opcode, false); }
-    StepEvent thumb(u16 opcode) { return execute(opcode, true); }
+    cpu::StepEvent arm(u32 opcode) { return execute(opcode, false); }
+    cpu::StepEvent thumb(u16 opcode) { return execute(opcode, true); }
 
     u32 word(u32 index) { return read_word(memory, data, index); }
 
-    Cpu cpu;
-    Memory memory;
+    cpu::Cpu cpu;
+    memory::Memory memory;
 
 private:
-    StepEvent execute(u32 opcode, bool is_thumb) {
+    cpu::StepEvent execute(u32 opcode, bool is_thumb) {
         bus_write32(memory, code, opcode);
-        cpu.r[reg_pc] = code;
+        cpu.r[cpu::reg_pc] = code;
         cpu.cpsr.thumb = is_thumb;
         return step_instruction(cpu, memory);
     }

@@ -4,6 +4,9 @@
 #include "cpu/machine.h"
 #include "support/random_instructions.h"
 
+using namespace memory;
+using namespace cpu;
+
 TEST_CASE("any opcode completes, or raises an event and changes nothing") {
     Memory memory = random_memory(1);
     Random random(1);

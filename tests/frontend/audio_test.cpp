@@ -7,6 +7,9 @@
 #include "frontend/audio/output.h"
 #include "support/sounds.h"
 
+using namespace core;
+using namespace frontend;
+
 namespace {
 
 constexpr u32 device_rate = 48000, samples_a_frame = 547;

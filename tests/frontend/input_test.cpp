@@ -6,6 +6,9 @@
 #include "frontend/start/windowed.h"
 #include "support/playing.h"
 
+using namespace display;
+using namespace core;
+using namespace frontend;
 using namespace platform;
 
 namespace {

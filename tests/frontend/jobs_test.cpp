@@ -9,6 +9,7 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+using namespace frontend;
 using namespace std::chrono_literals;
 
 TEST_CASE("a job's time stops when it ends, and a worker that fails under the lock loses track") {

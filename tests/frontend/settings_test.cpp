@@ -9,6 +9,9 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+using namespace display;
+using namespace frontend;
+
 namespace {
 
 constexpr u64 title = 0x0004000000A6C300;

@@ -12,6 +12,8 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+using namespace frontend;
+
 namespace {
 
 using Arguments = std::vector<std::string>;
@@ -38,9 +40,11 @@ TEST_CASE("options are taken in order, and a later one replaces an earlier one")
         {{}, {}},
         {{"a.cci", "", "--data", "x", "--data", "--mute"}, {.game_path = "", .data = "--mute"}},
         {{"--renderer", "VK", "--rasterizer", "cpu", "--scale", "+3"},
-         {.scale = 3, .rasterizer = Rasterizer::software, .renderer = BackendKind::Vulkan}},
+         {.scale = 3, .rasterizer = Rasterizer::software, .renderer = display::BackendKind::Vulkan}},
         {{"--renderer", "null", "--rasterizer", "vulkan", "--recompiled", "-h"},
-         {.recompiled_path = "-h", .rasterizer = Rasterizer::hardware, .renderer = BackendKind::Software}},
+         {.recompiled_path = "-h",
+          .rasterizer = Rasterizer::hardware,
+          .renderer = display::BackendKind::Software}},
         {{"--headless", "18446744073709551615", "--test-pattern", "--profile"},
          {.headless = ~u64{0}, .profile = true, .test_pattern = true}},
         {{"--new3ds", "--mute"}, {.new3ds = true, .mute = true}},

@@ -5,6 +5,8 @@
 #include "frontend/window/size.h"
 #include "support/playing.h"
 
+using namespace display;
+using namespace frontend;
 using namespace std::chrono_literals;
 using platform::Monitor;
 using platform::PixelSize;

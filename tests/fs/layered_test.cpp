@@ -7,6 +7,8 @@
 #include "support/packaged.h"
 #include "support/sandbox.h"
 
+using namespace fs;
+
 namespace {
 
 using namespace std::string_literals;

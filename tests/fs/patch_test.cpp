@@ -5,6 +5,8 @@
 #include "fs/seal_bps.h"
 #include "support/packaged.h"
 
+using namespace fs;
+
 namespace {
 
 using namespace std::string_literals;

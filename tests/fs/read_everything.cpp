@@ -7,6 +7,8 @@
 #include "fs/smdh.h"
 #include "fs/title.h"
 
+using namespace fs;
+
 namespace {
 
 using std::filesystem::path;

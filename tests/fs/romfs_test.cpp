@@ -5,6 +5,8 @@
 #include "support/packaged.h"
 #include "support/sandbox.h"
 
+using namespace fs;
+
 TEST_CASE("files are found by path, whatever their ASCII case") {
     for (const auto& level3 : {level3_of(open_packaged("game.cxi")), packaged_bytes("game.level3")}) {
         const RomFsView view = *parse_romfs_level3(level3, 0);

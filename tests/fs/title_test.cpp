@@ -6,6 +6,8 @@
 #include "support/log_capture.h"
 #include "support/packaged.h"
 
+using namespace fs;
+
 namespace {
 
 /// Where the kit puts these in its archives.

@@ -19,7 +19,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    if (cro::is_magic(base::ByteReader({data, size}).at<u32>(cro::magic_at)))
+    if (fs::cro::is_magic(base::ByteReader({data, size}).at<u32>(fs::cro::magic_at)))
         link_module({data, size});
     else
         read_everything({data, size}, mod_folder);

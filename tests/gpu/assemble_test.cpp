@@ -4,6 +4,8 @@
 #include "gpu/triangles/primitives.h"
 #include "support/raster_scene.h"
 
+using namespace gpu;
+
 namespace {
 
 using Indices = std::vector<u32>;
@@ -23,7 +25,7 @@ Indices expanded(Topology topology, u64 elements, const IndexSource& source) {
 std::vector<ShadedVertex> triangle(f32 z = -0.5f, f32 w = 1) {
     return {{.position = {0, 0, -0.5f, 1}},
             {.position = {1, 0, -0.5f, 1}},
-            {.position = {0, 1, z, w}, .colour = {1}}};
+            {.position = {0, 1, z, w}, .color = {1}}};
 }
 
 } // namespace
@@ -77,7 +79,7 @@ TEST_CASE_FIXTURE(AssemblyScene, "only triangles that cross a plane are clipped"
     CHECK(cut.indices == Indices{2, 3, 4, 2, 4, 5});
     CHECK(cut.vertices[4].y == 180);
     CHECK(cut.vertices[4].depth == 0);
-    CHECK(cut.vertices[4].colour[0] == 0.5f);
+    CHECK(cut.vertices[4].color[0] == 0.5f);
 
     for (const WindowVertex& vertex : assemble(triangle(0.5f, -1)).vertices) CHECK(vertex.inv_w > 0);
     const AssembledTriangles behind = assemble(flat_quad(-1, -1, 1, 1, {}, -1.5f));
@@ -107,7 +109,7 @@ TEST_CASE_FIXTURE(AssemblyScene, "the output map picks attributes out of the ena
     };
     registers[reg::output_map_count] = 1;
     registers[reg::output_map] = 0x0B0A0908;
-    CHECK(vertex(0).colour == outputs[2]); // no position: the default map
+    CHECK(vertex(0).color == outputs[2]); // no position: the default map
     CHECK(vertex(0).uv[0] == std::array{112.0f, 113.0f});
 
     const u32 map[] = {0x1F161710, 0x03020100, 0x07060504, 0x0F141312};
@@ -119,7 +121,7 @@ TEST_CASE_FIXTURE(AssemblyScene, "the output map picks attributes out of the ena
     CHECK(mapped.view == std::array{120.0f, 121.0f, 122.0f});
     CHECK(mapped.uv == std::array<std::array<f32, 2>, 3>{{{0, 0}, {0, 123}, {102, 101}}});
     CHECK(mapped.uv0_w == 100);
-    CHECK(mapped.colour == Vec4{1, 1, 1, 1});
+    CHECK(mapped.color == Vec4{1, 1, 1, 1});
     CHECK(vertex(0b1001).quaternion == Vec4{});
 
     CHECK(output_map_table(gpu.raster.output_map_cache, registers)[2] == 6);

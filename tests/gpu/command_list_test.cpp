@@ -9,6 +9,9 @@
 #include "support/log_capture.h"
 #include "support/raster_scene.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 using List = CommandListBuilder;

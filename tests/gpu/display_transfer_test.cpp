@@ -8,6 +8,9 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 using Bytes = std::vector<u8>;

@@ -11,10 +11,13 @@
 #include "support/log_capture.h"
 #include "support/raster_scene.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 constexpr u32 side = 64, buffer_size = 4 * side * side, strip_size = buffer_size / 8;
-constexpr u32 colour = vram_base, depth = vram_base + RasterScene::depth_offset;
+constexpr u32 color = vram_base, depth = vram_base + RasterScene::depth_offset;
 constexpr u32 texture = vram_base + RasterScene::texture_offset(0);
 
 /// Where the title has mapped the first pages of VRAM a second time.
@@ -25,14 +28,14 @@ constexpr u32 vertices_per_draw = 90, draws_of_vertices = 8;
 /// Random triangles over noise, half see-through, so that every draw and their order show in the result.
 struct Script : RasterScene {
     explicit Script(bool one_list) : RasterScene(side, side), together(one_list) {
-        memory.map_physical(mirror, colour, 2 * buffer_size, permission::read_write, MemoryState::Private);
+        memory.map_physical(mirror, color, 2 * buffer_size, permission::read_write, MemoryState::Private);
         random.fill(vram().first(2 * buffer_size));
         set_texture(0, side, side, random.words(side * side));
         set_light(4);
         set_stage(0, CombinerOperation::replace, 0);
-        registers[reg::colour_operation] = 1 << 8;
+        registers[reg::color_operation] = 1 << 8;
         registers[reg::blend_function] = 0x76760000;
-        registers[reg::depth_colour_mask] = 0x1F01 | static_cast<u32>(CompareFunction::always) << 4;
+        registers[reg::depth_color_mask] = 0x1F01 | static_cast<u32>(CompareFunction::always) << 4;
         start_list(random.triangles(draws_of_vertices * vertices_per_draw / 3, 0.5f)).run(gpu, view);
     }
 
@@ -43,7 +46,7 @@ struct Script : RasterScene {
         return *this;
     }
 
-    Script& target(u32 address) { return write(reg::colour_buffer_address, address / 8); }
+    Script& target(u32 address) { return write(reg::color_buffer_address, address / 8); }
 
     Script& show(CombinerSource source) { return write(reg::combiner_stage[0], static_cast<u32>(source)); }
 
@@ -94,7 +97,7 @@ void check_same_either_way(const char* name, void (*play)(Script&)) {
 TEST_CASE("what the GPU reads holds the pixels of earlier draws, and none of later ones") {
     check_same_either_way("a texture", [](Script& s) {
         for (u32 round = 0; round < 2; ++round) {
-            s.target(colour).show(CombinerSource::texture0).draw();
+            s.target(color).show(CombinerSource::texture0).draw();
             s.target(texture).show(CombinerSource::primary).write(reg::texture_config, 0).draw();
             s.write(reg::texture_config, 1);
         }
@@ -108,38 +111,37 @@ TEST_CASE("what the GPU reads holds the pixels of earlier draws, and none of lat
     });
     check_same_either_way("vertices", [](Script& s) {
         // Green is the byte of a float that moves a vertex without sending it away.
-        s.write(reg::depth_colour_mask, 0x200).draw().target(s.vertex_buffer()).draw();
+        s.write(reg::depth_color_mask, 0x200).draw().target(s.vertex_buffer()).draw();
         s.draws = 0;
-        s.draw().target(colour).draw();
+        s.draw().target(color).draw();
     });
     check_same_either_way("indices", [](Script& s) {
         constexpr u32 offset = 0x20000;
         s.write(reg::index_buffer, offset + buffer_size / 2).target(s.vertex_buffer() + offset).draw().draw();
-        s.target(colour).draw(reg::draw_elements);
+        s.target(color).draw(reg::draw_elements);
     });
     check_same_either_way("commands", [](Script& s) {
         CommandListBuilder jumped_to;
-        for (u32 k = 0; k < buffer_size / 8; ++k) jumped_to.write(reg::fog_colour, k);
-        jumped_to.store(s.memory, colour);
-        s.draw().write(reg::jump_address, colour / 8).write(reg::jump_size, buffer_size / 8);
+        for (u32 k = 0; k < buffer_size / 8; ++k) jumped_to.write(reg::fog_color, k);
+        jumped_to.store(s.memory, color);
+        s.draw().write(reg::jump_address, color / 8).write(reg::jump_size, buffer_size / 8);
         s.write(reg::jump_kick, 1);
     });
 }
 
 TEST_CASE("draws whose buffers share bytes keep their order") {
-    check_same_either_way("a strip further on", [](Script& s) {
-        s.draw().target(colour + strip_size).draw().target(colour).draw();
-    });
+    check_same_either_way("a strip further on",
+                          [](Script& s) { s.draw().target(color + strip_size).draw().target(color).draw(); });
     check_same_either_way("in another format",
-                          [](Script& s) { s.draw().write(reg::colour_buffer_format, 3 << 16).draw(); });
+                          [](Script& s) { s.draw().write(reg::color_buffer_format, 3 << 16).draw(); });
     check_same_either_way("colour and depth change places", [](Script& s) {
-        s.draw().target(depth).write(reg::depth_buffer_address, colour / 8).draw();
+        s.draw().target(depth).write(reg::depth_buffer_address, color / 8).draw();
     });
     check_same_either_way("colour over its own depth", [](Script& s) {
         s.target(depth).draw().draw().target(depth + strip_size).draw().draw();
     });
     check_same_either_way("under another address",
-                          [](Script& s) { s.draw().target(mirror).draw().draw().target(colour).draw(); });
+                          [](Script& s) { s.draw().target(mirror).draw().draw().target(color).draw(); });
     check_same_either_way("not whole tiles", [](Script& s) {
         s.write(reg::viewport_half_width, f32_to_f24(side / 2 + 2));
         for (u32 k = 0; k < draws_of_vertices; ++k) s.draw();

@@ -6,6 +6,9 @@
 #include "support/log_capture.h"
 #include "support/raster_scene.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 constexpr u32 red = 0xFF0000FF, green = 0xFF00FF00;
@@ -52,7 +55,7 @@ TEST_CASE("a buffer whose width is not whole tiles is not overrun") {
 }
 
 TEST_CASE_FIXTURE(DrawScene, "a huge viewport draws into a bounded buffer, an infinite one into none") {
-    registers[reg::colour_buffer_address] = fcram_base / 8;
+    registers[reg::color_buffer_address] = fcram_base / 8;
     const auto with_half_size = [&](u32 f24) {
         registers[reg::viewport_half_width] = registers[reg::viewport_half_height] = f24;
         return draw(flat_quad(-1, -1, 1, 1)).pixels_written;
@@ -63,7 +66,7 @@ TEST_CASE_FIXTURE(DrawScene, "a huge viewport draws into a bounded buffer, an in
 
 TEST_CASE_FIXTURE(DrawScene, "colour is written back when a pixel passed, depth whenever it may be") {
     const auto write_backs = [&](u32 mask, u32 depth_may_be_written) {
-        registers[reg::depth_colour_mask] = mask;
+        registers[reg::depth_color_mask] = mask;
         registers[reg::depth_buffer_write] = depth_may_be_written;
         view.write_generation = 0;
         draw(flat_quad(-1, -1, 1, 1));
@@ -79,17 +82,17 @@ TEST_CASE_FIXTURE(DrawScene,
                   "a buffer outside VRAM and the linear heap is drawn through the title's mappings") {
     constexpr u32 address = 0x08000000;
     memory.map_physical(address, fcram_base, page_size, permission::read_write, MemoryState::Private);
-    registers[reg::colour_buffer_address] = (address + page_size - 512) / 8;
+    registers[reg::color_buffer_address] = (address + page_size - 512) / 8;
     draw_red();
     CHECK(bus_read32(memory, address + page_size - 4) == red);
     CHECK(memory.unmapped_accesses.total > 0);
 }
 
 TEST_CASE_FIXTURE(DrawScene, "where the two buffers overlap, depth wins") {
-    registers[reg::depth_buffer_address] = registers[reg::colour_buffer_address];
-    registers[reg::depth_colour_mask] = 0x1F00;
+    registers[reg::depth_buffer_address] = registers[reg::color_buffer_address];
+    registers[reg::depth_color_mask] = 0x1F00;
     draw_red();
-    CHECK(base::load<u32>(colour_bytes(3, 3)) == 0x7FFFFF);
+    CHECK(base::load<u32>(color_bytes(3, 3)) == 0x7FFFFF);
 }
 
 TEST_CASE_FIXTURE(DrawScene, "a texture that a list draws into is fresh for its next draw") {
@@ -97,10 +100,10 @@ TEST_CASE_FIXTURE(DrawScene, "a texture that a list draws into is fresh for its 
     start_list(flat_quad(-1, -1, 1, 1, {0, 1, 0, 1}))
         .draw_arrays(0, 6)
         .write(reg::combiner_stage[0], 0)
-        .write(reg::colour_buffer_address, (vram_base + texture_offset(0)) / 8)
+        .write(reg::color_buffer_address, (vram_base + texture_offset(0)) / 8)
         .draw_arrays(0, 6)
         .write(reg::combiner_stage[0], 0x30003)
-        .write(reg::colour_buffer_address, vram_base / 8)
+        .write(reg::color_buffer_address, vram_base / 8)
         .draw_arrays(0, 6)
         .run(gpu, view);
     CHECK(pixels() == std::vector<u32>(256, green));
@@ -130,7 +133,7 @@ TEST_CASE_FIXTURE(RendererScene, "a renderer that accepts a draw leaves guest me
         renderer.shades = shades;
         renderer.calls.clear();
         renderer.on_draw = [&](const HardwareDrawInput& input) -> base::Result<void> {
-            CHECK(input.fragments.colour.address == vram_virtual_base);
+            CHECK(input.fragments.color.address == vram_virtual_base);
             if (!shades) {
                 CHECK(std::get<const AssembledTriangles*>(input.vertices)->indices.size() == 6);
                 return {};

@@ -8,6 +8,9 @@
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 using Bytes = std::vector<u8>;

@@ -2,10 +2,11 @@
 
 #include <cmath>
 
-#include "gpu/address.h"
 #include "gpu/formats/color_format.h"
 #include "gpu/formats/float_formats.h"
-#include "gpu/renderer_kind.h"
+#include "memory/gpu_addresses.h"
+
+using namespace gpu;
 
 using enum ColorFormat;
 
@@ -62,15 +63,7 @@ TEST_CASE("addresses convert only inside VRAM and the linear heap") {
                  {new_heap, 0x3FFFFFFF, 0x2FFFFFFF},
                  {new_heap, 0x14000000, 0x14000000}};
     for (const auto& c : cases) {
-        CHECK(to_physical_address(c.address, c.heap) == c.physical);
-        CHECK(to_virtual_address(c.physical, c.heap) == c.address);
+        CHECK(memory::to_physical_address(c.address, c.heap) == c.physical);
+        CHECK(memory::to_virtual_address(c.physical, c.heap) == c.address);
     }
-}
-
-TEST_CASE("a renderer's name is read in any capitals") {
-    CHECK(parse_renderer_kind("VULKAN") == RendererKind::Vulkan);
-    CHECK(parse_renderer_kind("Null") == RendererKind::Software);
-    CHECK(parse_renderer_kind("gL") == RendererKind::OpenGl);
-    CHECK(!parse_renderer_kind(""));
-    CHECK(!parse_renderer_kind("vk "));
 }

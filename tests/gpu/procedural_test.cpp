@@ -2,6 +2,8 @@
 
 #include "support/raster_scene.h"
 
+using namespace gpu;
+
 namespace {
 
 constexpr u32 noise_on = 1 << 15, separate_alpha = 1 << 14;

@@ -8,11 +8,14 @@
 #include "support/plain_raster/plain_raster.h"
 #include "support/raster_scene.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 constexpr u32 width = 72, height = 56, buffer_bytes = 4 * width * height;
 
-void randomise_tables(Gpu& gpu, SceneRandom& random) {
+void randomize_tables(Gpu& gpu, SceneRandom& random) {
     const auto fill = [&](std::span<LutEntry> table) {
         for (LutEntry& entry : table) entry = {random.between(0, 1), random.between(-0.5f, 0.5f)};
     };
@@ -26,29 +29,29 @@ void randomise_tables(Gpu& gpu, SceneRandom& random) {
     }
 }
 
-void randomise(Registers& registers, SceneRandom& random, u32 first, u32 last) {
+void randomize(Registers& registers, SceneRandom& random, u32 first, u32 last) {
     for (u32 id = first; id <= last; ++id) registers[id] = random.word();
 }
 
-void randomise_textures(Registers& registers, SceneRandom& random) {
+void randomize_textures(Registers& registers, SceneRandom& random) {
     registers[reg::texture_config] = random.word() | random.word();
     for (u32 unit = 0; unit < 3; ++unit) {
         const u32 first = reg::texture_unit[unit];
         const auto side = [&] { return random.pick<u32>({8, 16, 32, 32, 64, 64, 48, 12, 3}); };
-        randomise(registers, random, first, first + 3);
+        randomize(registers, random, first, first + 3);
         registers[first + 1] = side() << 16;
         registers[first + 1] |= side();
         registers[first + 3] = (random.word() & 0x01070000) | ((random.below(1024) - 512) & 0x1FFF);
         registers[first + 4] = (vram_base + RasterScene::texture_offset(0)) / 8 + random.below(64);
         registers[reg::texture_format[unit]] = random.below(15);
     }
-    randomise(registers, random, reg::proctex_config, reg::proctex_lut_offset);
+    randomize(registers, random, reg::proctex_config, reg::proctex_lut_offset);
 }
 
 /// Dim and near, or all sums would be cut at 1 and hide what went into them.
-void randomise_lighting(Registers& registers, SceneRandom& random) {
+void randomize_lighting(Registers& registers, SceneRandom& random) {
     registers[reg::lighting_enable] = !random.one_in(4);
-    randomise(registers, random, reg::light, reg::light_permutation);
+    randomize(registers, random, reg::light, reg::light_permutation);
     registers[reg::lighting_disable] = random.one_in(16);
     registers[reg::light_count] = random.pick({0, 0, 1, 2, 7});
     registers[reg::lighting_ambient] &= 0x01F07C1F;
@@ -61,31 +64,31 @@ void randomise_lighting(Registers& registers, SceneRandom& random) {
     }
 }
 
-void randomise_combiners(Registers& registers, SceneRandom& random) {
+void randomize_combiners(Registers& registers, SceneRandom& random) {
     const u32 stages = 1 + random.below(6);
     for (u32 k = 0; k < stages; ++k) {
         const u32 first = reg::combiner_stage[random.below(6)];
-        randomise(registers, random, first, first + 4);
+        randomize(registers, random, first, first + 4);
         if (random.one_in(2)) registers[first] &= 0x07770777;
         if (random.one_in(2)) registers[first + 4] = 0;
     }
-    randomise(registers, random, reg::combiner_update, reg::fog_colour);
-    registers[reg::combiner_buffer_colour] = random.word();
+    randomize(registers, random, reg::combiner_update, reg::fog_color);
+    registers[reg::combiner_buffer_color] = random.word();
 }
 
-void randomise_output(Registers& registers, SceneRandom& random) {
-    randomise(registers, random, reg::colour_operation, reg::depth_colour_mask);
-    if (random.one_in(2)) registers[reg::depth_colour_mask] |= 0xF00;
+void randomize_output(Registers& registers, SceneRandom& random) {
+    randomize(registers, random, reg::color_operation, reg::depth_color_mask);
+    if (random.one_in(2)) registers[reg::depth_color_mask] |= 0xF00;
     if (random.one_in(2)) registers[reg::alpha_test] = 0;
     if (random.one_in(3)) registers[reg::blend_function] = 0x01010000, registers[reg::logic_op] = 3;
     registers[reg::depth_buffer_write] = !random.one_in(4);
     registers[reg::depth_buffer_format] = random.pick({0, 1, 2, 3, 3});
-    registers[reg::colour_buffer_format] = random.below(8) << 16;
+    registers[reg::color_buffer_format] = random.below(8) << 16;
     registers[reg::depth_map_enable] = random.below(2);
     registers[reg::viewport_origin] = random.one_in(3) ? 0x03FD03F9 : 0;
     registers[reg::framebuffer_size] ^= random.below(2) << 24;
     // A draw without any buffer is counted only while it is small.
-    if (bits(registers[reg::depth_colour_mask], 8, 4) == 0) registers[reg::depth_colour_mask] |= 1;
+    if (bits(registers[reg::depth_color_mask], 8, 4) == 0) registers[reg::depth_color_mask] |= 1;
 }
 
 /// From specks to triangles whose corners lie billions of pixels away, some with attributes that are no
@@ -112,7 +115,7 @@ struct Buffers {
     std::vector<u8> bytes;
 
     static constexpr u32 size = buffer_bytes + 256;
-    static constexpr u32 offsets[] = {RasterScene::colour_offset, RasterScene::depth_offset};
+    static constexpr u32 offsets[] = {RasterScene::color_offset, RasterScene::depth_offset};
 
     explicit Buffers(RasterScene& scene) {
         for (const u32 offset : offsets)
@@ -134,7 +137,7 @@ u32 scene_count() {
 TEST_CASE("all widths and any number of cores draw the plain rasterizer's bytes") {
     RasterScene scene(width, height);
     SceneRandom shared(0);
-    randomise_tables(scene.gpu, shared);
+    randomize_tables(scene.gpu, shared);
     shared.fill(scene.vram().subspan(RasterScene::texture_offset(0), 0x8000));
     for (const u32 offset : Buffers::offsets) shared.fill(scene.vram().subspan(offset, Buffers::size));
     const Buffers before(scene);
@@ -144,7 +147,7 @@ TEST_CASE("all widths and any number of cores draw the plain rasterizer's bytes"
         SceneRandom random(seed);
         scene.reset_registers();
         for (const auto part :
-             {randomise_textures, randomise_lighting, randomise_combiners, randomise_output})
+             {randomize_textures, randomize_lighting, randomize_combiners, randomize_output})
             part(scene.registers, random);
         const AssembledTriangles triangles = scene.assemble(random_triangles(random));
 
@@ -169,14 +172,14 @@ TEST_CASE("no register values and no vertices make a draw leave its memory") {
     RasterScene scene(width, height);
     for (u32 seed = 1; seed <= scene_count() / 4; ++seed) {
         SceneRandom random(seed);
-        randomise(scene.registers, random, 0, register_count - 1);
+        randomize(scene.registers, random, 0, register_count - 1);
         // Sizes stay modest so that this is quick; the largest have a test of their own.
         scene.registers[reg::viewport_half_width] = f32_to_f24(random.between(0.1f, 40));
         scene.registers[reg::viewport_half_height] = f32_to_f24(random.between(0.1f, 40));
         scene.registers[reg::viewport_origin] &= 0x000F000F;
         scene.registers[reg::framebuffer_size] &= 0x0107F07F;
         for (const u32 unit : reg::texture_unit) scene.registers[unit + 1] &= 0x007F007F;
-        for (const u32 id : {reg::colour_buffer_address, reg::depth_buffer_address, reg::texture0_address})
+        for (const u32 id : {reg::color_buffer_address, reg::depth_buffer_address, reg::texture0_address})
             scene.registers[id] =
                 random.pick({random.below(0x100000), (vram_base + vram_size) / 8 - random.below(4096), ~0u});
 

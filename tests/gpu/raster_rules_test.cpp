@@ -5,6 +5,8 @@
 #include "gpu/formats/float_formats.h"
 #include "support/raster_scene.h"
 
+using namespace gpu;
+
 namespace {
 
 constexpr u32 white = 0xFFFFFFFF;
@@ -12,14 +14,14 @@ constexpr u32 white = 0xFFFFFFFF;
 struct SmallScene : RasterScene {
     SmallScene() : RasterScene(16, 16) {}
 
-    RasterStats fill(const Vec4& colour = {1, 1, 1, 1}, f32 z = -0.5f) {
-        return draw(flat_quad(-1, -1, 1, 1, colour, z));
+    RasterStats fill(const Vec4& color = {1, 1, 1, 1}, f32 z = -0.5f) {
+        return draw(flat_quad(-1, -1, 1, 1, color, z));
     }
 
     RasterStats draw_corners(std::initializer_list<std::array<f32, 2>> pixels) {
         std::vector<ShadedVertex> vertices;
         for (const auto& [x, y] : pixels)
-            vertices.push_back({.position = {x / 8 - 1, y / 8 - 1, -0.5f, 1}, .colour = {1, 1, 1, 1}});
+            vertices.push_back({.position = {x / 8 - 1, y / 8 - 1, -0.5f, 1}, .color = {1, 1, 1, 1}});
         return draw(vertices);
     }
 };
@@ -62,14 +64,14 @@ TEST_CASE("the bottom left pixel lies in the last row of the buffer, unless the 
 
 TEST_CASE_FIXTURE(SmallScene, "the colour buffer's register numbers the format with an alpha bit first") {
     for (const auto& [code, stored] : {std::pair{2, 0xF801}, {3, 0xF800}, {7, 0xF00F}}) {
-        registers[reg::colour_buffer_format] = code << 16;
+        registers[reg::color_buffer_format] = code << 16;
         fill({1, 0, 0, 1});
-        CHECK(base::load<u16>(colour_bytes(3, 3)) == stored);
+        CHECK(base::load<u16>(color_bytes(3, 3)) == stored);
     }
 }
 
 TEST_CASE_FIXTURE(SmallScene, "depth is cut to the buffer's steps, and a w-buffer multiplies it") {
-    registers[reg::depth_colour_mask] |= 1 << 12;
+    registers[reg::depth_color_mask] |= 1 << 12;
     fill();
     CHECK(depth_word(5, 5) == 8388607);
 
@@ -86,10 +88,10 @@ TEST_CASE_FIXTURE(SmallScene, "a slanted surface drawn a second time has the sam
         std::vector<ShadedVertex>{{{-1, -1, -0.1f, 1}}, {{2, -2, -1.7f, 2}}, {{0, 3, -1, 3}}};
     for (const u32 format : {0, 2, 3}) {
         registers[reg::depth_buffer_format] = format;
-        registers[reg::depth_colour_mask] = 0x1F00;
+        registers[reg::depth_color_mask] = 0x1F00;
         const RasterStats first = draw(triangles);
         REQUIRE(first.pixels_written > 20);
-        registers[reg::depth_colour_mask] = 0xF01 | static_cast<u32>(CompareFunction::equal) << 4;
+        registers[reg::depth_color_mask] = 0xF01 | static_cast<u32>(CompareFunction::equal) << 4;
         CHECK(draw(triangles) == first);
     }
 }
@@ -100,14 +102,14 @@ TEST_CASE_FIXTURE(SmallScene, "alpha, fog and blending truncate") {
     CHECK(fill({0, 0, 0, 129.1f / 255}).pixels_written == 256);
     registers[reg::alpha_test] = 0;
 
-    registers[reg::colour_operation] = 1 << 8;
+    registers[reg::color_operation] = 1 << 8;
     registers[reg::blend_function] = 0x76760000;
     fill({1, 0, 0, 128.5f / 255});
     CHECK(pixel(0, 0) == pack_color(128, 0, 0, 128));
-    registers[reg::colour_operation] = 0;
+    registers[reg::color_operation] = 0;
 
     registers[reg::combiner_update] = 1 << 16 | 5;
-    registers[reg::fog_colour] = pack_color(100, 101, 0, 0);
+    registers[reg::fog_color] = pack_color(100, 101, 0, 0);
     gpu.fog_lut.entries[96] = {0.5f, 0.25f};
     fill({200.5f / 255, 0, 1, 1}, -0.25f);
     CHECK(pixel(0, 0) == pack_color(150, 50, 127, 255));
@@ -118,7 +120,7 @@ TEST_CASE_FIXTURE(SmallScene, "every byte survives a texture, a combiner and a b
     for (u32 k = 0; k < 256; ++k) texels.push_back(k * 0x01010101);
     set_texture(0, 16, 16, texels);
     set_stage(0, CombinerOperation::modulate, 0x03);
-    registers[reg::colour_operation] = 1 << 8;
+    registers[reg::color_operation] = 1 << 8;
     registers[reg::blend_function] = 0x0101'0101;
     fill();
     CHECK(pixels() == texels);
@@ -129,7 +131,7 @@ TEST_CASE_FIXTURE(SmallScene, "the combiner buffer lags a stage behind its updat
     for (const auto& [reader, expected] :
          {std::pair{0, 0u}, {1, initial}, {2, 0x40706050u}, {5, 0x40706050u}}) {
         reset_registers();
-        registers[reg::combiner_buffer_colour] = initial;
+        registers[reg::combiner_buffer_color] = initial;
         registers[reg::combiner_update] = 1 << 8;
         registers[reg::combiner_stage[0] + 3] = constant;
         set_stage(0, CombinerOperation::replace, 0xE);

@@ -3,6 +3,8 @@
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
 
+using namespace gpu;
+
 TEST_CASE("the LCD registers are mirrored into the screens") {
     Gpu gpu;
     const LogCapture log(base::LogLevel::trace);

@@ -7,6 +7,8 @@
 #include "support/log_capture.h"
 #include "support/raster_scene.h"
 
+using namespace gpu;
+
 namespace {
 
 /// Hands on its first input as the position.
@@ -89,7 +91,7 @@ TEST_CASE("a geometry shader turns points into squares") {
     std::vector<ShadedVertex> points;
     for (u32 k = 0; k < 1024; ++k) {
         const f32 x = k % 32 / 16.0f - 1, y = k / 32 / 16.0f - 1;
-        points.push_back({.position = {x, y, 0, 1}, .colour = {(x + 1) / 2, (y + 1) / 2, 1, 1}});
+        points.push_back({.position = {x, y, 0, 1}, .color = {(x + 1) / 2, (y + 1) / 2, 1, 1}});
     }
     const Vec4 sides[] = {{1 / 32.0f, 0, 0, 0}, {0, 1 / 32.0f, 0, 0}};
     const LogCapture log(base::LogLevel::trace);

@@ -5,6 +5,8 @@
 
 #include "support/shader_assembler.h"
 
+using namespace gpu;
+
 using enum PicaOpcode;
 
 TEST_CASE("opcodes are told by the top six bits") {

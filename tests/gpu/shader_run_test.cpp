@@ -14,6 +14,8 @@
 #include "support/log_capture.h"
 #include "support/shader_assembler.h"
 
+using namespace gpu;
+
 namespace {
 
 OutputSink append_to(std::vector<OutputRecord>& outputs) {

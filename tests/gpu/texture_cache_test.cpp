@@ -2,6 +2,9 @@
 
 #include "support/raster_scene.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 constexpr u32 texture_address = vram_virtual_base + RasterScene::texture_offset(0);

@@ -3,6 +3,8 @@
 #include "gpu/formats/texture_format.h"
 #include "support/raster_scene.h"
 
+using namespace gpu;
+
 using enum TextureFormat;
 
 TEST_CASE("each format decodes its second texel") {

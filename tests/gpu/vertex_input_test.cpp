@@ -9,6 +9,9 @@
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
 
+using namespace memory;
+using namespace gpu;
+
 namespace {
 
 using List = CommandListBuilder;

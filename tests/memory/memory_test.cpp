@@ -1,8 +1,10 @@
 // What the model leaves out: the physical layout, queries, messages, the recorder and the GPU's addresses.
 #include <doctest/doctest.h>
 
-#include "memory/memory.h"
+#include "memory/gpu_addresses.h"
 #include "support/log_capture.h"
+
+using namespace memory;
 
 namespace {
 

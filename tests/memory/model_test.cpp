@@ -7,6 +7,8 @@
 
 #include "memory/memory.h"
 
+using namespace memory;
+
 namespace {
 
 /// The virtual pages in play lie on both sides of the end of the address space.

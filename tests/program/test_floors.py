@@ -1,5 +1,6 @@
 """The floors of the house hold: a folder can include what is below it, and nothing else."""
 
+import graphlib
 import json
 import os
 import re
@@ -30,7 +31,8 @@ class Floors(unittest.TestCase):
     def test_only_lower_floors_can_be_included(self):
         self.assertTrue(can_include("cpu", "memory/memory.h"))
         for floor, header in [("base", "memory/memory.h"), ("memory", "gpu/gpu.h"), ("fs", "memory/memory.h"),
-                              ("gpu", "cpu/cpu.h"), ("recompiler", "core/system.h"), ("core", "frontend/app.h")]:
+                              ("gpu", "cpu/cpu.h"), ("recompiler", "core/system.h"), ("core", "frontend/app.h"),
+                              ("core", "display/screen_layout.h")]:
             self.assertTrue((SOURCES / header).exists())
             self.assertFalse(can_include(floor, header), f"{floor} sees {header}")
 
@@ -41,3 +43,11 @@ class Floors(unittest.TestCase):
         # The contract header is compiled into module libraries too, where there is no floor below it.
         allowed = ("base/", "platform/", "recompiler/abi/recomp/")
         self.assertEqual([name for name in files_with(r"^#\s*if.*(_WIN32|__linux__)") if not name.startswith(allowed)], [])
+
+    def test_the_front_end_uses_the_consoles_door(self):
+        self.assertEqual([name for name in files_with('#include "core/system.h"') if not name.startswith("core/")], [])
+
+    def test_no_include_runs_in_a_circle(self):
+        includes = {str(file.relative_to(SOURCES)): re.findall(r'#include "(.*)"', file.read_text())
+                    for file in SOURCES.rglob("*.h")}
+        graphlib.TopologicalSorter(includes).prepare()

@@ -68,7 +68,7 @@ TEST_CASE("a walk follows branches and calls, and steps around literals") {
     CHECK(found.functions.at(at(0)).entries == addresses({0, 2, 5, 6}));
     CHECK(found.functions.at(at(7)).kind == StartKind::Traced);
     CHECK(found.functions.at(at(8)).instructions == Words{at(8), at(8) + 2});
-    CHECK(found.byte_kinds[4 * 4] == ByteKind::Data);
+    CHECK(found.byte_kinds[4 * 4] == ByteKind::data);
 }
 
 TEST_CASE("a table of addresses is bounded by the comparison before it, or by what is relocated") {
@@ -101,7 +101,7 @@ TEST_CASE("a pointer to something that does not look like code leaves no trace")
 
     const DiscoveryResult rejected = follow_pointer(15);
     CHECK(starts(rejected) == addresses({0}));
-    CHECK(std::count(rejected.byte_kinds.begin(), rejected.byte_kinds.end(), ByteKind::Instruction) == 4);
+    CHECK(std::count(rejected.byte_kinds.begin(), rejected.byte_kinds.end(), ByteKind::instruction) == 4);
 
     // Ten Thumb instructions that go nowhere count only when one of them is a push.
     Words thumb(5, 0x20012001);
@@ -165,16 +165,16 @@ TEST_CASE("any bytes at any address give well-formed functions") {
 }
 
 TEST_CASE("hints are read leniently and written in one form") {
-    CHECK(abi::parse_hint_lines("0x0x10\n+20\nzz\n#30\n0X40\n-1\n+\n100000000\n  0x00100001 \r\nfF") ==
+    CHECK(contract::parse_hint_lines("0x0x10\n+20\nzz\n#30\n0X40\n-1\n+\n100000000\n  0x00100001 \r\nfF") ==
           Words{0x10, 0x20, 0x00100001, 0xFF});
 
     const TempFolder temp;
-    REQUIRE(abi::write_hints_file(abi::hints_path(temp / "A.dll"), {0x0010A2C5, 0x00100000}));
+    REQUIRE(contract::write_hints_file(contract::hints_path(temp / "A.dll"), {0x0010A2C5, 0x00100000}));
     CHECK(*base::read_text_file(temp / "A.hints") ==
           "# where Morvek interpreted this title's code, odd for Thumb, which tolvane build recompiles\n"
           "00100000\n0010A2C5\n");
     REQUIRE(base::write_file(temp / "A.hints", "10\n\xFF"));
-    CHECK(abi::read_hints(temp / "A.hints").empty());
+    CHECK(contract::read_hints(temp / "A.hints").empty());
 
     CHECK(section_hints("1\n= aB 12 a remark\n2\n# still\n\n3\n=ab 13\n4\n= ab\n5\n=+AB\t12\n6", 0xAB,
                         0x12) == Words{2, 3, 6});
@@ -184,7 +184,8 @@ TEST_CASE("hints that start no function yet become seeds") {
     const TempFolder temp;
     const ScopedVariable data("APPDATA", base::path_to_text(temp.path));
     REQUIRE(base::create_folders(temp / "tolvane"));
-    REQUIRE(abi::write_hints_file(temp / "tolvane/00000000000000AB.hints", {at(0), at(2), at(3) + 1, at(4)}));
+    REQUIRE(contract::write_hints_file(temp / "tolvane/00000000000000AB.hints",
+                                       {at(0), at(2), at(3) + 1, at(4)}));
 
     GuestModule module = module_of({bx_lr, filler, bx_lr, 0x4770});
     DiscoveryResult found = discover_functions(module);

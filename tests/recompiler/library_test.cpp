@@ -22,7 +22,7 @@ constexpr u64 title = 0x000400000077A100;
 struct FreshUser {
     TempFolder temp;
     ScopedVariable data{"APPDATA", base::path_to_text(temp / "däta dir")};
-    std::filesystem::path target = temp / "däta dir" / "tolvane" / abi::library_file_name(title);
+    std::filesystem::path target = temp / "däta dir" / "tolvane" / contract::library_file_name(title);
 
     std::filesystem::path beside_target(const char* suffix) const {
         return std::filesystem::path(target) += suffix;
@@ -32,29 +32,30 @@ struct FreshUser {
 } // namespace
 
 TEST_CASE("a library is checked against the contract's version and its generation") {
-    CHECK(abi::open_library(sample_library(3, 6)).error().message ==
+    CHECK(contract::open_library(sample_library(3, 6)).error().message ==
           "it was built for version 3 of the interface, this is 8");
-    CHECK(abi::open_library(sample_library(9, 6)).error().message ==
+    CHECK(contract::open_library(sample_library(9, 6)).error().message ==
           "it was built for version 9 of the interface, this is 8");
-    CHECK(
-        abi::open_library(sample_library(0, 6)).error().message.ends_with("failed for recomp_module_count"));
+    CHECK(contract::open_library(sample_library(0, 6))
+              .error()
+              .message.ends_with("failed for recomp_module_count"));
 
-    const auto oldest = abi::open_library(sample_library(4, 0));
+    const auto oldest = contract::open_library(sample_library(4, 0));
     CHECK(oldest->abi == 4);
     CHECK(oldest->generation == 0);
     CHECK(!oldest->natives);
-    CHECK(!abi::open_library(sample_library(7, 2))->origins);
+    CHECK(!contract::open_library(sample_library(7, 2))->origins);
 
-    const auto code = abi::open_library(sample_library(8, 3));
+    const auto code = contract::open_library(sample_library(8, 3));
     CHECK(code->entries.back().address == 0x00100041);
     CHECK(code->modules.back().name == std::string("only"));
     CHECK(code->origins->count == 7);
 
-    CHECK(abi::needs_recompile(sample_library(8, 3)));
-    CHECK(abi::needs_recompile(sample_library(9, 6)));
-    CHECK(!abi::needs_recompile(sample_library(8, 6)));
+    CHECK(contract::needs_recompile(sample_library(8, 3)));
+    CHECK(contract::needs_recompile(sample_library(9, 6)));
+    CHECK(!contract::needs_recompile(sample_library(8, 6)));
 
-    const auto linked = abi::check_abi_version({.origins = code->origins, .abi = 8, .generation = 2});
+    const auto linked = contract::check_abi_version({.origins = code->origins, .abi = 8, .generation = 2});
     CHECK(linked->generation == 6);
     CHECK(!linked->origins);
 }
@@ -64,9 +65,9 @@ TEST_CASE("a file that is no whole library is refused") {
     const std::vector<u8> whole = *base::read_file(sample_library(8, 6));
     for (const size_t size : {0, 30, 2000}) {
         REQUIRE(base::write_file(temp / "cut.dll", std::span(whole).first(size)));
-        CHECK(abi::needs_recompile(temp / "cut.dll"));
+        CHECK(contract::needs_recompile(temp / "cut.dll"));
     }
-    CHECK(abi::needs_recompile(temp / "missing.dll"));
+    CHECK(contract::needs_recompile(temp / "missing.dll"));
 }
 
 TEST_CASE("a library whose entries are out of order is refused") {
@@ -76,21 +77,23 @@ TEST_CASE("a library whose entries are out of order is refused") {
     REQUIRE(!last_entry.empty());
     last_entry[2] = 0;
     REQUIRE(base::write_file(temp / "damaged.dll", bytes));
-    CHECK(abi::open_library(temp / "damaged.dll").error().message == "its tables are damaged");
+    CHECK(contract::open_library(temp / "damaged.dll").error().message == "its tables are damaged");
 }
 
 TEST_CASE("tables that would lead the host astray are found out") {
     struct Tables {
-        u32 base = 0, owners[2] = {abi::no_origin, 1}, starts[2] = {};
+        u32 base = 0, owners[2] = {contract::no_origin, 1}, starts[2] = {};
         u8 stale[2] = {};
-        abi::Entry entries[2] = {{0x10}, {0x21}};
-        abi::Piece pieces[2] = {{0x10, 0x20}, {0x20, 0x30}};
-        abi::Run runs[2] = {{0, 2}, {1, 2}};
-        abi::Origin functions[2] = {{0, 1, 0x10}, {1, 1, 0x20}};
-        abi::Module module{"plugin", &base, 0x30, 2, entries};
-        abi::Origins origins[2] = {{}, {2, 2, pieces, functions, runs, owners, stale, starts}};
+        contract::Entry entries[2] = {{0x10}, {0x21}};
+        contract::Piece pieces[2] = {{0x10, 0x20}, {0x20, 0x30}};
+        contract::Run runs[2] = {{0, 2}, {1, 2}};
+        contract::Origin functions[2] = {{0, 1, 0x10}, {1, 1, 0x20}};
+        contract::Module module{"plugin", &base, 0x30, 2, entries};
+        contract::Origins origins[2] = {{}, {2, 2, pieces, functions, runs, owners, stale, starts}};
 
-        bool sound() const { return abi::tables_are_sound({.modules = {&module, 1}, .origins = origins}); }
+        bool sound() const {
+            return contract::tables_are_sound({.modules = {&module, 1}, .origins = origins});
+        }
     };
     const std::function<void(Tables&)> damages[] = {
         [](Tables& tables) { tables.owners[1] = 2; },
@@ -112,24 +115,24 @@ TEST_CASE("tables that would lead the host astray are found out") {
 }
 
 TEST_CASE("only a setting of exactly 0 switches the natives off") {
-    auto code = abi::open_library(sample_library(8, 6));
+    auto code = contract::open_library(sample_library(8, 6));
     for (const auto& [setting, expected] : {std::pair{"00", 1}, {"false", 1}, {"0", 0}}) {
         const ScopedVariable variable("MORVEK_NATIVES", setting);
-        abi::apply_natives_setting(*code);
+        contract::apply_natives_setting(*code);
         CHECK(*code->natives == expected);
     }
 }
 
 TEST_CASE_FIXTURE(FreshUser, "a library is replaced while it is loaded") {
-    CHECK(!abi::find_library_file(title));
+    CHECK(!contract::find_library_file(title));
     CHECK(*install_library(sample_library(8, 3), title) == target);
-    CHECK(abi::find_library_file(title) == target);
+    CHECK(contract::find_library_file(title) == target);
     {
-        const auto old = abi::open_library(target);
+        const auto old = contract::open_library(target);
         for (int again = 0; again < 2; ++again) REQUIRE(install_library(sample_library(8, 6), title));
         CHECK(old->origins->count == 7);
     }
-    CHECK(abi::open_library(target)->generation == 6);
+    CHECK(contract::open_library(target)->generation == 6);
 
     REQUIRE(install_library(sample_library(8, 6), title));
     CHECK(*base::list_folder(target.parent_path()) == std::vector{target, beside_target(".old0")});
@@ -145,17 +148,17 @@ TEST_CASE_FIXTURE(FreshUser, "an install that fails leaves the old library") {
     for (int number = 0; number <= 16; ++number)
         REQUIRE(base::create_folders(beside_target(fmt::format(".old{}/held", number).c_str())));
     CHECK(!install_library(sample_library(8, 6), title));
-    CHECK(abi::open_library(target)->generation == 3);
+    CHECK(contract::open_library(target)->generation == 3);
     CHECK(!base::path_exists(beside_target(".new")));
 }
 
 TEST_CASE_FIXTURE(FreshUser, "a library beside the program wins until a recompile replaces an outdated one") {
-    const auto shipped = *base::program_dir() / abi::library_file_name(title);
+    const auto shipped = *base::program_dir() / contract::library_file_name(title);
     REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, 3))));
-    CHECK(abi::find_library_file(title) == shipped);
+    CHECK(contract::find_library_file(title) == shipped);
     REQUIRE(install_library(sample_library(8, 6), title));
-    CHECK(abi::find_library_file(title) == target);
+    CHECK(contract::find_library_file(title) == target);
     REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, 6))));
-    CHECK(abi::find_library_file(title) == shipped);
+    CHECK(contract::find_library_file(title) == shipped);
     std::filesystem::remove(shipped);
 }

@@ -4,6 +4,9 @@
 #include "support/native_host.h"
 #include "support/word_module.h"
 
+using namespace memory;
+using namespace cpu;
+
 namespace {
 
 constexpr u32 code_base = 0x00100000, data = 0x08000000, stack = data + 0x800, caller = 0x00200001;
@@ -66,7 +69,7 @@ std::vector<recompiler::GeneratedFile> sources() {
     return files;
 }
 
-const abi::LoadedCode& library() {
+const contract::LoadedCode& library() {
     static const NativeLibrary built(sources());
     return built.code;
 }
@@ -98,7 +101,7 @@ struct Guest {
     Cpu cpu;
     Memory memory;
     NativeHost host{cpu, memory, library()};
-    abi::Context& context = host.context;
+    contract::Context& context = host.context;
 };
 
 } // namespace
@@ -108,18 +111,18 @@ TEST_CASE_FIXTURE(Guest, "the code answers the clock at one site, above the floo
     context.tick_cost = 150;
     context.tick_floor = plenty - 2;
     context.tick_at = tick + 4;
-    REQUIRE(call(tick) == abi::EXIT_NONE);
+    REQUIRE(call(tick) == contract::EXIT_NONE);
     CHECK(pair(0) == context.tick_end - (plenty - 1));
     CHECK(context.tick_last == pair(0));
     CHECK(context.budget == plenty - 2 - 150);
 
-    CHECK(call(tick, {}, plenty - 1) == abi::EXIT_SVC);
+    CHECK(call(tick, {}, plenty - 1) == contract::EXIT_SVC);
     CHECK(context.svc == 0x28);
     CHECK(cpu.r[reg_pc] == tick + 4);
-    CHECK(call(thumb_tick) == abi::EXIT_SVC);
+    CHECK(call(thumb_tick) == contract::EXIT_SVC);
 
     context.tick_at = thumb_tick + 2;
-    for (u32 i = 0; i < abi::recomp_trail; ++i) {
+    for (u32 i = 0; i < contract::recomp_trail; ++i) {
         CHECK(context.trail[0] == tick + 4);
         call(thumb_tick);
     }
@@ -134,43 +137,43 @@ TEST_CASE_FIXTURE(Guest, "the code takes and drops the lent mutex, and nothing e
     context.release_at = release + 4;
     context.held = handle;
     bus_write32(memory, data, handle);
-    CHECK(call(wait, {9, data, 1}) == abi::EXIT_SVC);
+    CHECK(call(wait, {9, data, 1}) == contract::EXIT_SVC);
 
     context.held_floor = 0;
-    CHECK(call(release, {handle}) == abi::EXIT_SVC);
-    CHECK(call(wait, {9, data, 2}) == abi::EXIT_SVC);
-    CHECK(call(wait, {9, data + 4, 1}) == abi::EXIT_SVC);
-    CHECK(call(wait, {9, unreachable, 1}) == abi::EXIT_SVC);
+    CHECK(call(release, {handle}) == contract::EXIT_SVC);
+    CHECK(call(wait, {9, data, 2}) == contract::EXIT_SVC);
+    CHECK(call(wait, {9, data + 4, 1}) == contract::EXIT_SVC);
+    CHECK(call(wait, {9, unreachable, 1}) == contract::EXIT_SVC);
     CHECK(context.done == 0);
 
-    CHECK(call(wait, {9, data, 1}) == abi::EXIT_NONE);
+    CHECK(call(wait, {9, data, 1}) == contract::EXIT_NONE);
     CHECK(pair(0) == 0);
     CHECK(context.holding == 1);
-    CHECK(call(release, {handle + 1}) == abi::EXIT_SVC);
-    CHECK(call(release, {handle}) == abi::EXIT_NONE);
+    CHECK(call(release, {handle + 1}) == contract::EXIT_SVC);
+    CHECK(call(release, {handle}) == contract::EXIT_NONE);
     CHECK(cpu.r[0] == 0);
     CHECK(context.holding == 0);
     CHECK(context.trail[1] == release + 4);
 }
 
 TEST_CASE_FIXTURE(Guest, "endless recursion unwinds instead of overflowing the host's stack") {
-    CHECK(call(endless, {}, 100'000'000) == abi::EXIT_UNWIND);
+    CHECK(call(endless, {}, 100'000'000) == contract::EXIT_UNWIND);
     CHECK(cpu.r[reg_pc] == endless);
     CHECK(context.budget > 0);
 }
 
 TEST_CASE_FIXTURE(Guest, "a stale function hands its entries back untouched") {
-    const abi::Origins& origins = library().origins[0];
+    const contract::Origins& origins = library().origins[0];
     origins.stale[0] = 1;
-    origins.starts[0] = abi::no_start;
+    origins.starts[0] = contract::no_start;
     for (const u32 entry : {u32{tick}, tick + 4}) {
-        CHECK(call(entry) == abi::EXIT_UNWIND);
+        CHECK(call(entry) == contract::EXIT_UNWIND);
         CHECK(cpu.r[reg_pc] == entry);
         CHECK(context.budget == plenty);
     }
     origins.stale[0] = 0;
     origins.starts[0] = tick;
-    CHECK(call(tick + 4) == abi::EXIT_NONE);
+    CHECK(call(tick + 4) == contract::EXIT_NONE);
 }
 
 TEST_CASE_FIXTURE(Guest, "a module's code runs wherever it is loaded") {
@@ -180,7 +183,7 @@ TEST_CASE_FIXTURE(Guest, "a module's code runs wherever it is loaded") {
         CHECK(returned());
         CHECK(cpu.r[0] == base + module_start + 20);
         CHECK(cpu.r[reg_lr] == base + module_start + 8);
-        CHECK(call(base + module_start, {}, 3) == abi::EXIT_BUDGET);
+        CHECK(call(base + module_start, {}, 3) == contract::EXIT_BUDGET);
         CHECK(cpu.r[reg_pc] == base + module_start + 12);
     }
 }
@@ -190,7 +193,7 @@ TEST_CASE_FIXTURE(Guest, "an override charges its budget, wraps the original and
     // The smallest normal single, negative, and the high word of the smallest normal double.
     cpu.vfp[2] = 0x80800000;
     cpu.vfp[5] = 0x00100000;
-    CHECK(call(calls_doubled, {}, 13) == abi::EXIT_NONE);
+    CHECK(call(calls_doubled, {}, 13) == contract::EXIT_NONE);
     CHECK(returned());
     CHECK(cpu.r[0] == 2 * original_result);
     CHECK(cpu.vfp[3] == 0x80400000);
@@ -202,7 +205,7 @@ TEST_CASE_FIXTURE(Guest, "an override charges its budget, wraps the original and
     CHECK(cpu.vfp[3] == 0x80000000);
     CHECK(cpu.vfp[7] == 0);
 
-    CHECK(call(doubled, {}, 9) == abi::EXIT_BUDGET);
+    CHECK(call(doubled, {}, 9) == contract::EXIT_BUDGET);
     CHECK(context.budget == 9);
     CHECK(cpu.r[reg_pc] == doubled);
 }

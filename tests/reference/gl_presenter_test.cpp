@@ -4,8 +4,11 @@
 #include <GL/osmesa.h>
 #include <doctest/doctest.h>
 
+#include "display/gl/gl_presenter.h"
 #include "frontend/input/pointer.h"
-#include "gpu/backend/gl/gl_presenter.h"
+
+using namespace gpu;
+using namespace display;
 
 namespace {
 
@@ -88,7 +91,8 @@ TEST_CASE_FIXTURE(MesaWindow,
             u32 wrong = 0;
             for (u32 y = 0; y < side; y += 3) {
                 for (u32 x = 0; x < side; x += 3) {
-                    const TouchPoint point = touch_point_at({x + 0.5f, y + 0.5f}, placed, orientation);
+                    const frontend::TouchPoint point =
+                        frontend::touch_point_at({x + 0.5f, y + 0.5f}, placed, orientation);
                     const Rgb expected = point.valid ? code(point.x, point.y) : black;
                     wrong += at(x, y) != expected;
                 }

@@ -12,6 +12,9 @@
 #include "reference/unicorn_differences.h"
 #include "support/random_instructions.h"
 
+using namespace memory;
+using namespace cpu;
+
 namespace {
 
 constexpr u32 code_page = 0x00100000;

@@ -8,12 +8,14 @@
 #include "gpu/formats/tiling.h"
 #include "support/pictures.h"
 
+using namespace gpu;
+
 namespace {
 
 constexpr u32 picture_side = 256;
 
 void emit_vertex(const ShadedVertex& v) {
-    glColor4fv(v.colour.data());
+    glColor4fv(v.color.data());
     for (u32 set = 0; set < 3; ++set)
         glMultiTexCoord4f(GL_TEXTURE0 + set, v.uv[set][0], v.uv[set][1], 0, set == 0 ? v.uv0_w : 1);
     glMultiTexCoord4fv(GL_TEXTURE6, v.quaternion.data());
@@ -42,7 +44,7 @@ MesaScene::MesaScene() : RasterScene(picture_side, picture_side), mesa_pixels(wi
     const std::vector<u32> noise = random.words(width * height);
     glDrawPixels(width, height, GL_RGBA, GL_UNSIGNED_BYTE, noise.data());
     for (u32 k = 0; k < noise.size(); ++k) {
-        encode_pixel(ColorFormat::Rgba8, noise[k], colour_bytes(k % width, k / width));
+        encode_pixel(ColorFormat::Rgba8, noise[k], color_bytes(k % width, k / width));
         base::store<u32>(&vram()[depth_offset + 4 * k], 0xFFFFFF);
     }
 }
@@ -78,7 +80,7 @@ void MesaScene::set_textures(u32 unit, u32 side, std::span<const u32> texels, u3
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, wraps[bits(parameters, 12, 2)]);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, wraps[bits(parameters, 8, 2)]);
     glTexParameterfv(GL_TEXTURE_2D, GL_TEXTURE_BORDER_COLOR,
-                     unpack_colour_register(registers[reg::texture_unit[unit]]).data());
+                     unpack_color_register(registers[reg::texture_unit[unit]]).data());
 }
 
 std::vector<ShadedVertex> MesaScene::cell(u32 number) {

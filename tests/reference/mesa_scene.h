@@ -21,10 +21,10 @@ public:
     void set_textures(u32 unit, u32 side, std::span<const u32> texels, u32 parameters);
 
     /// A quad of random vertices that fills a cell, with perspective.
-    std::vector<ShadedVertex> cell(u32 number);
+    std::vector<gpu::ShadedVertex> cell(u32 number);
 
     /// The vertices are moved onto our grid of sixteenths first; Mesa's is finer.
-    void draw_both(std::vector<ShadedVertex> vertices);
+    void draw_both(std::vector<gpu::ShadedVertex> vertices);
 
     /// Passes when under 0.1 % of the pixels differ by more than `tolerance` in a channel.
     void check_pictures(std::string_view name, i32 tolerance = 2);

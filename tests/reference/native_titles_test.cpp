@@ -8,13 +8,15 @@
 #include "core/loader/library.h"
 #include "support/native_title.h"
 
+using namespace core;
+
 namespace {
 
 constexpr u32 frames_to_the_end = 60;
 
 /// Of the title's code, constants and variables.
 std::vector<u8> memory_of(System& system) {
-    const ExHeader& exheader = system.title.game->exheader;
+    const fs::ExHeader& exheader = system.title.game->exheader;
     std::vector<u8> bytes(exheader.data.address + exheader.data.size + exheader.bss_size -
                           exheader.text.address);
     system.memory.read_bytes(exheader.text.address, bytes);
@@ -118,7 +120,7 @@ TEST_CASE("any one function may go stale, the divisions under the natives too") 
     const NativeTitle title("variety");
     const std::string expected = printed_text(*run_to_the_end(boot_title("variety")));
     const auto keeps_library_loaded = title.boot();
-    const abi::Origins& origins = *keeps_library_loaded->recompiled.registry->code.origins;
+    const contract::Origins& origins = *keeps_library_loaded->recompiled.registry->code.origins;
 
     for (u32 function = 0; function < origins.count; ++function) {
         const u32 address = origins.functions[function].start;

@@ -7,6 +7,8 @@
 
 #include "base/environment.h"
 
+using namespace cpu;
+
 namespace {
 
 /// The exception flags and trap enables, which the interpreter only stores, and the bits that do not exist.

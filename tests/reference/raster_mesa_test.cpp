@@ -4,6 +4,8 @@
 
 #include "mesa_scene.h"
 
+using namespace gpu;
+
 namespace {
 
 constexpr u32 cells = MesaScene::grid * MesaScene::grid;
@@ -98,7 +100,7 @@ TEST_CASE_FIXTURE(MesaScene, "coverage, perspective, culling and depth agree wit
     glEnable(GL_DEPTH_TEST);
     for (u32 round = 0; round < 24; ++round) {
         const u32 function = round % 8, cull = round % 3;
-        registers[reg::depth_colour_mask] = 0x1F01 | function << 4;
+        registers[reg::depth_color_mask] = 0x1F01 | function << 4;
         registers[reg::cull_mode] = cull;
         glDepthFunc(compare_functions[function]);
         (cull == 0 ? glDisable : glEnable)(GL_CULL_FACE);
@@ -186,10 +188,10 @@ TEST_CASE_FIXTURE(MesaScene, "combiners agree with Mesa's texture environments")
         for (u32 stage = 0; stage < 3 && k % 4 == 0; ++stage) {
             glActiveTexture(GL_TEXTURE0 + stage);
             glTexEnvi(GL_TEXTURE_ENV, GL_TEXTURE_ENV_MODE, GL_COMBINE);
-            const auto colour = random_combiner(random, false), alpha = random_combiner(random, true);
-            const u32 words[] = {colour[0] | alpha[0] << 16, colour[1] | alpha[1] << 12,
-                                 colour[2] | alpha[2] << 16, random.word(), colour[3] | alpha[3] << 16};
-            glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, unpack_colour_register(words[3]).data());
+            const auto color = random_combiner(random, false), alpha = random_combiner(random, true);
+            const u32 words[] = {color[0] | alpha[0] << 16, color[1] | alpha[1] << 12,
+                                 color[2] | alpha[2] << 16, random.word(), color[3] | alpha[3] << 16};
+            glTexEnvfv(GL_TEXTURE_ENV, GL_TEXTURE_ENV_COLOR, unpack_color_register(words[3]).data());
             std::copy_n(words, std::size(words), &registers[reg::combiner_stage[2 * stage]]);
         }
         draw_both(cell(k));
@@ -200,7 +202,7 @@ TEST_CASE_FIXTURE(MesaScene, "combiners agree with Mesa's texture environments")
 TEST_CASE_FIXTURE(MesaScene, "blending agrees with Mesa") {
     draw_texels_only(*this);
     glEnable(GL_BLEND);
-    registers[reg::colour_operation] = 1 << 8;
+    registers[reg::color_operation] = 1 << 8;
     for (u32 k = 0; k < cells; ++k) {
         if (k % 4 == 0) {
             const u32 factors[] = {k / 4 % 15, random.below(14), random.below(15), k / 4 % 14};
@@ -213,7 +215,7 @@ TEST_CASE_FIXTURE(MesaScene, "blending agrees with Mesa") {
             glBlendEquationSeparate(blend_equations[equations[0]], blend_equations[equations[1]]);
         }
         const auto [red, green, blue, alpha] =
-            unpack_colour_register(registers[reg::blend_colour] = random.word());
+            unpack_color_register(registers[reg::blend_color] = random.word());
         glBlendColor(red, green, blue, alpha);
         draw_both(cell(k));
     }
@@ -228,7 +230,7 @@ TEST_CASE_FIXTURE(MesaScene, "logic operations, write masks and the alpha test a
         const u32 setting = k / 4, mask = setting < 16 ? 15 : setting * 7 % 16;
         const u32 function = setting < 32 ? 1 : setting % 8, reference = random.below(256);
         registers[reg::logic_op] = setting % 16;
-        registers[reg::depth_colour_mask] = mask << 8;
+        registers[reg::depth_color_mask] = mask << 8;
         registers[reg::alpha_test] = reference << 8 | function << 4 | 1;
         glLogicOp(logic_ops[setting % 16]);
         glColorMask(bit(mask, 0), bit(mask, 1), bit(mask, 2), bit(mask, 3));
@@ -241,7 +243,7 @@ TEST_CASE_FIXTURE(MesaScene, "logic operations, write masks and the alpha test a
 TEST_CASE_FIXTURE(MesaScene, "stencil tests and actions agree with Mesa") {
     glEnable(GL_DEPTH_TEST);
     glEnable(GL_STENCIL_TEST);
-    registers[reg::depth_colour_mask] = 0x1F41;
+    registers[reg::depth_color_mask] = 0x1F41;
     for (u32 round = 0; round < 48; ++round) {
         const u32 test = registers[reg::stencil_test] = random.word() | random.pick<u32>({1, 0xFF00FF01});
         const u32 actions = registers[reg::stencil_actions] = random.word();
@@ -290,7 +292,7 @@ TEST_CASE_FIXTURE(MesaScene, "lighting and fog agree with their formulas in a sh
     set_stage(0, CombinerOperation::multiply_add, 0x201);
     registers[reg::combiner_stage[1]] = 0x0001000F;
     registers[reg::combiner_update] = 5;
-    registers[reg::fog_colour] = 51 << 8;
+    registers[reg::fog_color] = 51 << 8;
     fill_table(gpu.fog_lut.entries, [](f32 depth) { return 1 - depth * depth / 2; });
     for (u32 k = 0; k < cells; ++k) {
         std::vector<ShadedVertex> quad = cell(k);

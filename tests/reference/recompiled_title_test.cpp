@@ -13,7 +13,7 @@ TEST_CASE("a recompiled title computes what the interpreter does, with its nativ
     const auto library = recompiler::recompile(title_file("variety.cia"), {.output_folder = temp.path},
                                                [](const recompiler::RecompileProgress&) {});
     REQUIRE(library);
-    const auto code = abi::open_library(*library);
+    const auto code = contract::open_library(*library);
     REQUIRE(code->natives);
 
     const auto slices_needed = [&](bool natives, i32 slice) {

@@ -13,7 +13,7 @@ TEST_CASE("the title kit finds every file of a modded RomFS through its hash tab
     put_file(folder / "romfs_ext/many/3.txt.stub", "");
     for (int number = 0; number < 40; ++number)
         put_file(folder / fmt::format("romfs/\U0001F3AE {}/added", number), std::string(number, 'x'));
-    Ncch game = open_packaged("game.cxi");
+    fs::Ncch game = open_packaged("game.cxi");
     REQUIRE(game.lay_mods(folder.path));
     const std::vector<u8> level3 = level3_of(game);
     put_file(folder / "level3", level3);

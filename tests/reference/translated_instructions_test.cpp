@@ -12,6 +12,8 @@
 #include "support/native_host.h"
 #include "support/random_instructions.h"
 
+using namespace memory;
+using namespace cpu;
 using namespace recompiler;
 
 namespace {
@@ -132,7 +134,7 @@ struct SampleModule {
 
 class Rig {
 public:
-    explicit Rig(const abi::LoadedCode& code) : host(native.cpu, native.memory, code) {}
+    explicit Rig(const contract::LoadedCode& code) : host(native.cpu, native.memory, code) {}
 
     void load(const Sample& sample) { host.place_module(code_page - (sample.offset & ~page_offset_mask)); }
 
@@ -324,7 +326,7 @@ TEST_CASE("runs of random instructions end as in the interpreter, wherever the b
             host.context.budget = 0;
             do {
                 host.context.budget += static_cast<i32>(below(random, RandomRuns::length));
-            } while (host.enter() == abi::EXIT_BUDGET);
+            } while (host.enter() == contract::EXIT_BUDGET);
             if (CpuRegisters(native.cpu) != interpreted.cpu || !native.has_memory_of(interpreted))
                 FAIL(fmt::format("round {} at {:08X}\nours: {}\ntheirs: {}", round, start,
                                  describe(native.cpu), describe(interpreted.cpu)));

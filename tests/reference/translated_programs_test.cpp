@@ -7,6 +7,7 @@
 #include "support/bare_program.h"
 #include "support/random_instructions.h"
 
+using namespace cpu;
 using namespace recompiler;
 
 namespace {

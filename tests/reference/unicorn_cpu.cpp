@@ -4,6 +4,9 @@
 
 #include <unicorn/unicorn.h>
 
+using namespace memory;
+using namespace cpu;
+
 namespace {
 
 constexpr u32 exception_svc = 2;

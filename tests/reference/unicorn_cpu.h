@@ -13,24 +13,24 @@ class UnicornCpu {
 public:
     /// Instructions must lie in the page at `code_page`, which unicorn reads and writes directly. Its
     /// accesses to all other pages go through the bus, where a write recorder sees them.
-    UnicornCpu(Memory& memory, u32 code_page);
+    UnicornCpu(memory::Memory& memory, u32 code_page);
     UnicornCpu(const UnicornCpu&) = delete;
     ~UnicornCpu();
 
     /// Executes the instruction at r15 and gives the kind of its event, or nothing for a data abort. After an
     /// event `cpu` is unchanged. The exclusive monitor is unicorn's own and is not copied.
-    std::optional<StepKind> step(Cpu& cpu);
+    std::optional<cpu::StepKind> step(cpu::Cpu& cpu);
 
 private:
-    void load(const Cpu& cpu);
-    void store(Cpu& cpu);
+    void load(const cpu::Cpu& cpu);
+    void store(cpu::Cpu& cpu);
 
     uc_struct* engine = nullptr;
     u32 code_page;
     std::optional<u32> exception;
 
     struct Window {
-        Memory* memory;
+        memory::Memory* memory;
         u32 base;
     };
     Window below_code;

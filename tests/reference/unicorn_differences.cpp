@@ -4,12 +4,14 @@
 
 #include "memory/memory.h"
 
+using namespace cpu;
+
 namespace {
 
 struct Case {
     const Cpu& cpu;
     u32 op;
-    Memory& memory;
+    memory::Memory& memory;
 
     u32 field(u32 low) const { return bits(op, low, 4); }
     u32 value(u32 low) const { return cpu.r[field(low)]; }
@@ -125,7 +127,7 @@ constexpr Difference thumb_differences[] = {
 
 } // namespace
 
-std::optional<std::string_view> known_difference(const Cpu& cpu, u32 opcode, Memory& memory) {
+std::optional<std::string_view> known_difference(const Cpu& cpu, u32 opcode, memory::Memory& memory) {
     using Table = std::span<const Difference>;
     for (const Difference& difference : cpu.cpsr.thumb ? Table(thumb_differences) : Table(arm_differences)) {
         if ((opcode & difference.mask) == difference.pattern && difference.applies({cpu, opcode, memory})) {

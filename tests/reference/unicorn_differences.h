@@ -8,4 +8,4 @@
 #include "cpu/cpu.h"
 
 /// Why the instruction cannot be compared from this state, or nothing when it can.
-std::optional<std::string_view> known_difference(const Cpu& cpu, u32 opcode, Memory& memory);
+std::optional<std::string_view> known_difference(const cpu::Cpu& cpu, u32 opcode, memory::Memory& memory);

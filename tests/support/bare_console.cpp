@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <stdexcept>
 
+using namespace core;
+
 BareConsole::BareConsole(BootConfig config) : system(std::move(config)) {
     const u32 pages =
         take_pages(memory, FcramRegion::application, scratch_size, PageSearch::downwards).value();
-    memory.map_physical(scratch, pages, scratch_size, permission::read_write, MemoryState::Code);
+    memory.map_physical(scratch, pages, scratch_size, memory::permission::read_write,
+                        memory::MemoryState::Code);
     kernel.create_thread(
         memory,
         {.name = "main", .entry = scratch, .stack_top = scratch + scratch_size, .priority = main_priority});

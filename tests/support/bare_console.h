@@ -14,7 +14,7 @@ struct BareConsole {
     static constexpr u32 main_priority = 0x30;
 
     /// With one thread, "main", which is running.
-    explicit BareConsole(BootConfig config = {});
+    explicit BareConsole(core::BootConfig config = {});
 
     /// A system call of the current thread, with the arguments from r0 on; gives r0. Makes no scheduling
     /// pass.
@@ -23,12 +23,12 @@ struct BareConsole {
     u32 svc_value(u32 number, std::initializer_list<u32> arguments = {});
 
     /// Hands the words, header first, to a service, and gives the reply for as long as its header says.
-    std::vector<u32> request(IpcTarget target, const std::vector<u32>& words);
+    std::vector<u32> request(core::IpcTarget target, const std::vector<u32>& words);
     std::vector<u32> request(std::string_view service, const std::vector<u32>& words) {
-        return request(IpcTarget{service}, words);
+        return request(core::IpcTarget{service}, words);
     }
     /// The current thread's.
-    CommandBuffer command_buffer();
+    core::CommandBuffer command_buffer();
 
     /// Where services put the bulk of their replies to the current thread.
     void set_receive_buffer(u32 address, u32 size);
@@ -38,8 +38,8 @@ struct BareConsole {
     std::vector<u32> read_words(u32 address, u32 count);
     std::vector<u8> read_bytes(u32 address, u32 size);
 
-    System system;
-    Kernel& kernel = system.kernel;
-    Memory& memory = system.memory;
-    Cpu& cpu = system.cpu;
+    core::System system;
+    core::Kernel& kernel = system.kernel;
+    memory::Memory& memory = system.memory;
+    cpu::Cpu& cpu = system.cpu;
 };

@@ -11,11 +11,12 @@ struct BareGpu {
 
     BareGpu() {
         const auto map = [&](u32 address, u32 physical, u32 size) {
-            memory.map_physical(address, physical, size, permission::read_write, MemoryState::Static);
+            memory.map_physical(address, physical, size, memory::permission::read_write,
+                                memory::MemoryState::Static);
         };
-        map(vram_virtual_base, vram_base, vram_size);
-        map(heap, fcram_base, heap_size);
-        map(elsewhere, fcram_base + heap_size, page_size);
+        map(memory::vram_virtual_base, memory::vram_base, memory::vram_size);
+        map(heap, memory::fcram_base, heap_size);
+        map(elsewhere, memory::fcram_base + heap_size, memory::page_size);
     }
 
     void run(const CommandListBuilder& list) { list.run(gpu, view); }
@@ -30,7 +31,7 @@ struct BareGpu {
         return result;
     }
 
-    Memory memory;
-    GpuMemoryView view{memory, heap};
-    Gpu gpu;
+    memory::Memory memory;
+    gpu::GpuMemoryView view{memory, heap};
+    gpu::Gpu gpu;
 };

@@ -6,6 +6,9 @@
 #include "cpu/step.h"
 #include "recompiler/image/modules.h"
 
+using namespace memory;
+using namespace cpu;
+
 namespace {
 
 constexpr u32 svc_exit_process = 0x03;
@@ -84,14 +87,14 @@ void BareProgram::interpret() {
     interpret_all(*this, [](u32) { return true; });
 }
 
-void BareProgram::run_native(const abi::LoadedCode& code, i32 slice,
+void BareProgram::run_native(const contract::LoadedCode& code, i32 slice,
                              const std::function<void()>& on_budget_exit) {
     NativeHost host(cpu, memory, code);
     while (!ended) {
         require_mapped_pc(*this);
         if (!host.lookup(cpu.r[reg_pc] | u32{cpu.cpsr.thumb})) {
             handle(*this, step_instruction(cpu, memory));
-        } else if (host.enter() == abi::EXIT_BUDGET) {
+        } else if (host.enter() == contract::EXIT_BUDGET) {
             if (on_budget_exit) on_budget_exit();
             host.context.budget += slice;
         } else {

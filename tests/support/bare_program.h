@@ -21,11 +21,12 @@ struct BareProgram {
 
     /// Gives the code `slice` more of budget whenever it stops for lack of it, after calling
     /// `on_budget_exit`. What has no code is interpreted.
-    void run_native(const abi::LoadedCode& code, i32 slice, const std::function<void()>& on_budget_exit = {});
+    void run_native(const contract::LoadedCode& code, i32 slice,
+                    const std::function<void()>& on_budget_exit = {});
 
     recompiler::TitleImage image;
-    Cpu cpu;
-    Memory memory;
+    cpu::Cpu cpu;
+    memory::Memory memory;
     std::string output;
     bool ended = false;
 };

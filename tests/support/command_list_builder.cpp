@@ -4,6 +4,8 @@
 
 #include "gpu/command/command_list.h"
 
+using namespace gpu;
+
 namespace {
 
 constexpr size_t max_values = 256;
@@ -78,7 +80,7 @@ CommandListBuilder& CommandListBuilder::draw_arrays(u32 first, u32 count) {
     return write(reg::first_vertex, first).write(reg::vertex_count, count).write(reg::draw_arrays, 1);
 }
 
-u32 CommandListBuilder::store(Memory& memory, u32 address) const {
+u32 CommandListBuilder::store(memory::Memory& memory, u32 address) const {
     const std::span bytes(reinterpret_cast<const u8*>(words.data()), 4 * words.size());
     write_physical(memory, address, bytes);
     return static_cast<u32>(bytes.size());

@@ -10,11 +10,11 @@
 u32 f32_to_f24(f32 value);
 
 /// In the order in which the words are written.
-std::array<u32, 3> pack_f24_vector(const Vec4&);
+std::array<u32, 3> pack_f24_vector(const gpu::Vec4&);
 
 struct CommandListBuilder {
     /// Where `run` puts the list: the last MiB of VRAM.
-    static constexpr u32 list_address = vram_base + vram_size - 0x100000;
+    static constexpr u32 list_address = memory::vram_base + memory::vram_size - 0x100000;
 
     /// One command; at most 256 values.
     CommandListBuilder& command(u32 id, std::span<const u32> values, u32 mask, bool consecutive);
@@ -28,7 +28,7 @@ struct CommandListBuilder {
 
     /// `block` is `reg::vertex_unit` or `reg::geometry_unit`.
     CommandListBuilder& upload_program(u32 block, const ShaderCode&);
-    CommandListBuilder& set_uniforms(u32 block, u32 first, std::span<const Vec4> values);
+    CommandListBuilder& set_uniforms(u32 block, u32 first, std::span<const gpu::Vec4> values);
 
     /// Buffer 0 at this physical address holds `count` attributes of four f32, for v0 and those after it.
     CommandListBuilder& use_float_attributes(u32 address, u32 count);
@@ -36,8 +36,8 @@ struct CommandListBuilder {
     CommandListBuilder& draw_arrays(u32 first, u32 count);
 
     /// Stores the list at a physical address, and gives its size in bytes.
-    u32 store(Memory&, u32 address) const;
-    void run(Gpu&, GpuMemoryView&) const;
+    u32 store(memory::Memory&, u32 address) const;
+    void run(gpu::Gpu&, gpu::GpuMemoryView&) const;
 
     std::vector<u32> words;
 };

@@ -4,13 +4,13 @@
 
 namespace {
 
-std::string text(GuestRange range) {
+std::string text(gpu::GuestRange range) {
     return fmt::format("{:08X}+{:X}", range.address, range.size);
 }
 
 } // namespace
 
-FakeRenderer& FakeRenderer::install(Gpu& gpu) {
+FakeRenderer& FakeRenderer::install(gpu::Gpu& gpu) {
     gpu.renderer = std::make_unique<FakeRenderer>();
     return static_cast<FakeRenderer&>(*gpu.renderer);
 }
@@ -21,37 +21,37 @@ base::Result<void> FakeRenderer::note(std::string call) {
     return {};
 }
 
-base::Result<void> FakeRenderer::draw(GpuMemoryView&, const HardwareDrawInput& input) {
+base::Result<void> FakeRenderer::draw(gpu::GpuMemoryView&, const gpu::HardwareDrawInput& input) {
     TRY(note("draw"));
     return on_draw ? on_draw(input) : base::Result<void>{};
 }
 
-base::Result<void> FakeRenderer::write_back(GpuMemoryView& view, GuestRange range) {
+base::Result<void> FakeRenderer::write_back(gpu::GpuMemoryView& view, gpu::GuestRange range) {
     TRY(note("write_back " + text(range)));
     if (on_write_back) on_write_back(view, range);
     return {};
 }
 
-base::Result<void> FakeRenderer::write_back_all(GpuMemoryView&) {
+base::Result<void> FakeRenderer::write_back_all(gpu::GpuMemoryView&) {
     return note("write_back_all");
 }
 
-base::Result<void> FakeRenderer::before_fill(GpuMemoryView&, GuestRange range, u32 value_width) {
+base::Result<void> FakeRenderer::before_fill(gpu::GpuMemoryView&, gpu::GuestRange range, u32 value_width) {
     return note(fmt::format("before_fill {} by {}", text(range), value_width));
 }
 
-base::Result<void> FakeRenderer::fill(GuestRange range, std::span<const u8> filled) {
+base::Result<void> FakeRenderer::fill(gpu::GuestRange range, std::span<const u8> filled) {
     return note(fmt::format("fill {} ending in {:02X}", text(range), filled.back()));
 }
 
-base::Result<bool> FakeRenderer::transfer(GpuMemoryView&, const DisplayTransfer& request) {
+base::Result<bool> FakeRenderer::transfer(gpu::GpuMemoryView&, const gpu::DisplayTransfer& request) {
     TRY(note(fmt::format("transfer {:08X} to {:08X}, {}x{}", request.input.address, request.output.address,
                          request.count_w, request.count_h)));
     return takes_transfers;
 }
 
-base::Result<std::optional<RendererImage>> FakeRenderer::screen(const ScreenLocation& location,
-                                                                bool inbetween) {
+base::Result<std::optional<gpu::RendererImage>> FakeRenderer::screen(const gpu::ScreenLocation& location,
+                                                                     bool inbetween) {
     TRY(note(inbetween ? "screen in between" : "screen"));
-    return RendererImage{.view = location.key};
+    return gpu::RendererImage{.view = location.key};
 }

@@ -4,6 +4,8 @@
 #include "support/fixtures.h"
 #include "support/titles.h"
 
+using namespace core;
+
 namespace {
 
 std::span<const u8> exported_bytes(const base::DynamicLibrary& library, const char* name, size_t size) {
@@ -18,7 +20,7 @@ HandmadeConsole::HandmadeConsole(Engine engine)
     memory.write_bytes(scratch, exported_bytes(library, "guest_executable", diver + 0x40 - scratch));
     cpu.r[6] = data;
     if (engine == Engine::interpreter) return;
-    install_code(system, *abi::open_library(handmade_library()));
+    install_code(system, *contract::open_library(handmade_library()));
     registry().answers_in_place = engine != Engine::calls_leave;
 }
 
@@ -34,6 +36,6 @@ Handle HandmadeConsole::prepare_locker() {
 }
 
 bool HandmadeConsole::run_from(u32 address) {
-    cpu.r[reg_pc] = address;
+    cpu.r[cpu::reg_pc] = address;
     return run_frames(system, 20) == StepOutcome::exited;
 }

@@ -30,12 +30,12 @@ struct HandmadeConsole : BareConsole {
     /// Only copies the module's code there.
     void load_plugin(u32 base);
     /// Gives the mutex that `locker` then uses.
-    Handle prepare_locker();
+    core::Handle prepare_locker();
 
     /// Runs the main thread from there until the process ends; false when it does not within 20 frames.
     bool run_from(u32 address);
 
-    CodeRegistry& registry() { return system.recompiled.registry.value(); }
+    core::CodeRegistry& registry() { return system.recompiled.registry.value(); }
 
 private:
     base::DynamicLibrary library;

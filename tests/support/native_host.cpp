@@ -8,24 +8,27 @@
 #include "core/recompiled/context.h"
 #include "recompiler/toolchain/compile.h"
 
+using namespace cpu;
+using namespace core;
+
 namespace {
 
 constexpr size_t cache_size = 0x1000;
 constexpr uintptr_t stack_allowance = 1 << 20;
 
-NativeHost& host_of(abi::Context* context) {
+NativeHost& host_of(contract::Context* context) {
     return *static_cast<NativeHost*>(context->user);
 }
 
-template <class T> T read(abi::Context* context, u32 address) {
-    return bus_read<T>(host_of(context).memory, address);
+template <class T> T read(contract::Context* context, u32 address) {
+    return memory::bus_read<T>(host_of(context).memory, address);
 }
 
-template <class T> void write(abi::Context* context, u32 address, T value) {
+template <class T> void write(contract::Context* context, u32 address, T value) {
     bus_write(host_of(context).memory, address, value);
 }
 
-void interpret(abi::Context* context, u32 address, u32 opcode) {
+void interpret(contract::Context* context, u32 address, u32 opcode) {
     NativeHost& host = host_of(context);
     Cpu& cpu = host.cpu;
     store_registers(*context, cpu);
@@ -39,42 +42,42 @@ void interpret(abi::Context* context, u32 address, u32 opcode) {
 
     const bool branched = std::exchange(cpu.branched, false);
     if (!branched) cpu.r[reg_pc] = address + size;
-    if (branched || host.event || cpu.cpsr.thumb != thumb) context->exit = abi::EXIT_UNWIND;
+    if (branched || host.event || cpu.cpsr.thumb != thumb) context->exit = contract::EXIT_UNWIND;
     load_registers(*context, cpu);
 }
 
-abi::Code lookup(abi::Context* context, u32 address) {
+contract::Code lookup(contract::Context* context, u32 address) {
     return host_of(context).lookup(address);
 }
 
-void svc(abi::Context* context, u32 number) {
+void svc(contract::Context* context, u32 number) {
     host_of(context).event = {StepKind::Svc, number, 0};
     context->svc = number;
-    context->exit = abi::EXIT_SVC;
+    context->exit = contract::EXIT_SVC;
 }
 
-constexpr abi::Host callbacks = {read<u8>,   read<u16>, read<u32>, write<u8>, write<u16>,
-                                 write<u32>, interpret, lookup,    svc};
+constexpr contract::Host callbacks = {read<u8>,   read<u16>, read<u32>, write<u8>, write<u16>,
+                                      write<u32>, interpret, lookup,    svc};
 
-abi::Code find_entry(std::span<const abi::Entry> entries, u32 key) {
+contract::Code find_entry(std::span<const contract::Entry> entries, u32 key) {
     const auto entry = std::partition_point(entries.begin(), entries.end(),
-                                            [&](const abi::Entry& each) { return each.address < key; });
+                                            [&](const contract::Entry& each) { return each.address < key; });
     return entry != entries.end() && entry->address == key ? entry->code : nullptr;
 }
 
-base::Result<abi::LoadedCode> build(const TempFolder& folder,
-                                    std::span<const recompiler::GeneratedFile> sources,
-                                    std::string_view compiler) {
+base::Result<contract::LoadedCode> build(const TempFolder& folder,
+                                         std::span<const recompiler::GeneratedFile> sources,
+                                         std::string_view compiler) {
     std::vector<std::string> jobs;
     for (const auto& [name, contents] : sources) {
         TRY(base::write_file(folder / name, contents));
         if (name.ends_with(".c")) jobs.push_back(name);
     }
-    const auto library = folder / abi::library_file_name(0);
+    const auto library = folder / contract::library_file_name(0);
     TRY(recompiler::compile_and_link(
         *recompiler::parse_compiler_command(compiler), folder.path, jobs, library,
         [](size_t, size_t) { return true; }, false));
-    return abi::open_library(library);
+    return contract::open_library(library);
 }
 
 } // namespace
@@ -88,7 +91,7 @@ NativeLibrary::NativeLibrary(std::span<const recompiler::GeneratedFile> sources,
     code = std::move(*built);
 }
 
-NativeHost::NativeHost(Cpu& cpu, Memory& memory, const abi::LoadedCode& code)
+NativeHost::NativeHost(Cpu& cpu, memory::Memory& memory, const contract::LoadedCode& code)
     : cpu(cpu), memory(memory), code(code), cache(cache_size) {
     context.read_pages = memory.fast_read.data();
     context.write_pages = memory.fast_write.data();
@@ -105,13 +108,14 @@ void NativeHost::place_module(u32 address) {
     std::fill(cache.begin(), cache.end(), CachedEntry{});
 }
 
-abi::Code NativeHost::search(u32 key) const {
-    if (const abi::Code found = find_entry(code.entries, key); found || code.modules.empty()) return found;
-    const abi::Module& module = code.modules.front();
+contract::Code NativeHost::search(u32 key) const {
+    if (const contract::Code found = find_entry(code.entries, key); found || code.modules.empty())
+        return found;
+    const contract::Module& module = code.modules.front();
     return find_entry({module.entries, module.count}, key - *module.base);
 }
 
-abi::Code NativeHost::lookup(u32 key) {
+contract::Code NativeHost::lookup(u32 key) {
     CachedEntry& slot = cache[key / 2 % cache_size];
     if (slot.key != key) slot = {key, search(key)};
     return slot.code;
@@ -119,10 +123,10 @@ abi::Code NativeHost::lookup(u32 key) {
 
 u32 NativeHost::enter() {
     event = {};
-    const abi::Code entry = lookup(cpu.r[reg_pc] | u32{cpu.cpsr.thumb});
-    if (!entry) return abi::EXIT_UNWIND;
+    const contract::Code entry = lookup(cpu.r[reg_pc] | u32{cpu.cpsr.thumb});
+    if (!entry) return contract::EXIT_UNWIND;
     load_registers(context, cpu);
-    context.exit = abi::EXIT_NONE;
+    context.exit = contract::EXIT_NONE;
     entry(&context);
     store_registers(context, cpu);
     return context.exit;

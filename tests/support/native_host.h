@@ -19,38 +19,38 @@ struct NativeLibrary {
                            std::string_view compiler = "gcc");
 
     TempFolder folder;
-    abi::LoadedCode code;
+    contract::LoadedCode code;
 };
 
 class NativeHost {
 public:
-    NativeHost(Cpu& cpu, Memory& memory, const abi::LoadedCode& code);
+    NativeHost(cpu::Cpu& cpu, memory::Memory& memory, const contract::LoadedCode& code);
     NativeHost(const NativeHost&) = delete;
 
     /// Makes the library's first module the one that is loaded, at this address.
     void place_module(u32 address);
 
     /// The code for an address, odd for Thumb, or null.
-    abi::Code lookup(u32 key);
+    contract::Code lookup(u32 key);
 
     /// Calls the code for r15 once, with `context.budget`, and gives its reason for stopping: `EXIT_UNWIND`
     /// also when there is none. Afterwards the `Cpu` is up to date.
     u32 enter();
 
     /// What the last `enter` stopped for: a system call, or the event of an interpreted instruction.
-    StepEvent event;
-    abi::Context context{};
-    Cpu& cpu;
-    Memory& memory;
+    cpu::StepEvent event;
+    contract::Context context{};
+    cpu::Cpu& cpu;
+    memory::Memory& memory;
 
 private:
     struct CachedEntry {
-        u32 key = abi::no_start;
-        abi::Code code = nullptr;
+        u32 key = contract::no_start;
+        contract::Code code = nullptr;
     };
 
-    abi::Code search(u32 key) const;
+    contract::Code search(u32 key) const;
 
-    const abi::LoadedCode& code;
+    const contract::LoadedCode& code;
     std::vector<CachedEntry> cache;
 };

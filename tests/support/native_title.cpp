@@ -11,7 +11,7 @@ NativeTitle::NativeTitle(std::string_view title) : name(title) {
     library = *built;
 }
 
-std::unique_ptr<System> NativeTitle::boot(BootConfig config) const {
+std::unique_ptr<core::System> NativeTitle::boot(core::BootConfig config) const {
     config.recompiled_path = library;
     return boot_title(name, std::move(config));
 }

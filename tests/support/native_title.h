@@ -9,7 +9,7 @@ struct NativeTitle {
     explicit NativeTitle(std::string_view title);
 
     /// Like `boot_title`, but on the library.
-    std::unique_ptr<System> boot(BootConfig config = {}) const;
+    std::unique_ptr<core::System> boot(core::BootConfig config = {}) const;
 
     std::string name;
     TempFolder folder;

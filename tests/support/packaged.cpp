@@ -4,6 +4,8 @@
 #include "base/files.h"
 #include "support/sandbox.h"
 
+using namespace fs;
+
 namespace {
 
 template <class T, class E> T or_throw(base::Result<T, E> result) {

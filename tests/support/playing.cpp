@@ -3,6 +3,9 @@
 #include "frontend/boot/boot.h"
 #include "frontend/frame/driver.h"
 
+using namespace core;
+using namespace frontend;
+
 namespace {
 
 std::function<void(Instant)> wait_noted_in(std::vector<Duration>& waits, Instant& now) {
@@ -27,14 +30,14 @@ void RecordingHooks::note(std::string_view call) {
     calls += fmt::format("{}{}", calls.empty() ? "" : " ", call);
 }
 
-PadInput RecordingHooks::filter_input(Memory&, const PadInput& input) {
+PadInput RecordingHooks::filter_input(memory::Memory&, const PadInput& input) {
     note("filter_input");
     PadInput filtered = input;
     filtered.buttons |= added_buttons;
     return filtered;
 }
 
-HookFrameReport RecordingHooks::after_frame(Memory&) {
+HookFrameReport RecordingHooks::after_frame(memory::Memory&) {
     note("after_frame");
     meanwhile();
     return report;
@@ -80,7 +83,7 @@ void Playing::boot(std::string_view title) {
 
 void Playing::open_window(platform::PixelSize size) {
     app.window.event_loop = *platform::EventLoop::create();
-    app.window.presenter.emplace(*create_presenter({"test", size}, BackendKind::Software));
+    app.window.presenter.emplace(*create_presenter({"test", size}, display::BackendKind::Software));
 }
 
 void Playing::run_frames(u32 count) {

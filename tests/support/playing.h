@@ -7,27 +7,27 @@
 #include "support/sandbox.h"
 
 /// Gives what its fields say.
-struct RecordingHooks : AppHooks {
+struct RecordingHooks : frontend::AppHooks {
     /// The calls since the last time, with spaces between them.
     std::string take_calls();
 
-    std::optional<HookFrame> frame;
-    std::optional<HookFrameReport> holding;
-    HookFrameReport report;
+    std::optional<frontend::HookFrame> frame;
+    std::optional<frontend::HookFrameReport> holding;
+    frontend::HookFrameReport report;
     u32 added_buttons = 0;
     bool takes_screens = false;
     /// Called in the middle of each emulated frame.
     std::function<void()> meanwhile = [] {};
 
-    PadInput filter_input(Memory&, const PadInput& input) override;
-    HookFrameReport after_frame(Memory&) override;
+    core::PadInput filter_input(memory::Memory&, const core::PadInput& input) override;
+    frontend::HookFrameReport after_frame(memory::Memory&) override;
     bool wants_screens() override;
-    void take_screens(PictureView top, PictureView bottom) override;
-    std::optional<HookFrame> drive_frame(const PadInput&) override;
-    std::optional<std::vector<StereoSample>> take_audio() override;
-    std::optional<HookFrameReport> overlay(const PadInput&) override;
-    void on_audio(std::span<const StereoSample>) override { note("on_audio"); }
-    void on_touch(TouchPoint point, bool pressed) override;
+    void take_screens(frontend::PictureView top, frontend::PictureView bottom) override;
+    std::optional<frontend::HookFrame> drive_frame(const core::PadInput&) override;
+    std::optional<std::vector<core::StereoSample>> take_audio() override;
+    std::optional<frontend::HookFrameReport> overlay(const core::PadInput&) override;
+    void on_audio(std::span<const core::StereoSample>) override { note("on_audio"); }
+    void on_touch(frontend::TouchPoint point, bool pressed) override;
     void hotkey_f2() override { note("f2"); }
     void hotkey_f3() override { note("f3"); }
     void hotkey_f4() override { note("f4"); }
@@ -48,7 +48,7 @@ struct Playing {
     /// A window that nobody sees and nothing draws into.
     void open_window(platform::PixelSize size);
     void run_frames(u32 count);
-    System& system() { return *app.game.value().system; }
+    core::System& system() { return *app.game.value().system; }
 
     TempFolder folder;
     ScopedVariable appdata{"APPDATA", base::path_to_text(folder.path)};
@@ -56,9 +56,9 @@ struct Playing {
     ScopedVariable video{"SDL_VIDEO_DRIVER", "dummy"};
     LogCapture log;
 
-    Instant now{};
+    frontend::Instant now{};
     /// Each wait, as the time at which it ended.
-    std::vector<Duration> sleeps, spins;
-    App app;
+    std::vector<frontend::Duration> sleeps, spins;
+    frontend::App app;
     RecordingHooks& hooks;
 };

@@ -3,6 +3,9 @@
 #include <bit>
 #include <limits>
 
+using namespace memory;
+using namespace cpu;
+
 namespace {
 
 // clang-format off

@@ -28,10 +28,10 @@ u32 random_opcode(Random& random, const InstructionRow& row);
 u32 random_word(Random& random);
 
 /// Any mode, any flags and any short-vector setting; r15 is left 0 and flush-to-zero is off.
-Cpu random_cpu(Random& random, bool thumb);
+cpu::Cpu random_cpu(Random& random, bool thumb);
 
 /// The physical bytes behind `random_memory`: a prime number of pages, so that a wrong address bit shows.
-inline constexpr u32 random_memory_size = 13 * page_size;
+inline constexpr u32 random_memory_size = 13 * memory::page_size;
 
 /// Every virtual page is readable and writable; they repeat the first `random_memory_size` bytes of FCRAM.
-Memory random_memory(u32 seed);
+memory::Memory random_memory(u32 seed);

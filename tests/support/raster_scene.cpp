@@ -9,6 +9,9 @@
 #include "gpu/triangles/assemble.h"
 #include "support/pictures.h"
 
+using namespace memory;
+using namespace gpu;
+
 std::vector<u32> SceneRandom::words(size_t count) {
     std::vector<u32> result(count);
     for (u32& value : result) value = word();
@@ -19,11 +22,11 @@ void SceneRandom::fill(std::span<u8> bytes) {
     std::memcpy(bytes.data(), words(bytes.size() / 4 + 1).data(), bytes.size());
 }
 
-ShadedVertex SceneRandom::vertex(f32 centre_x, f32 centre_y, f32 spread) {
+ShadedVertex SceneRandom::vertex(f32 center_x, f32 center_y, f32 spread) {
     const f32 w = between(1, 3);
-    ShadedVertex v{.position = {w * (centre_x + between(-spread, spread)),
-                                w * (centre_y + between(-spread, spread)), -w * between(0, 1), w}};
-    for (f32& channel : v.colour) channel = between(0, 1);
+    ShadedVertex v{.position = {w * (center_x + between(-spread, spread)),
+                                w * (center_y + between(-spread, spread)), -w * between(0, 1), w}};
+    for (f32& channel : v.color) channel = between(0, 1);
     for (f32& component : v.quaternion) component = between(-1, 1);
     for (auto& uv : v.uv) uv = {between(-1, 2), between(-1, 2)};
     v.view = {between(-1, 1), between(-1, 1), between(0.5f, 2)};
@@ -40,10 +43,10 @@ std::vector<ShadedVertex> SceneRandom::triangles(size_t count, f32 spread) {
     return vertices;
 }
 
-std::vector<ShadedVertex> flat_quad(f32 x0, f32 y0, f32 x1, f32 y1, const Vec4& colour, f32 z) {
+std::vector<ShadedVertex> flat_quad(f32 x0, f32 y0, f32 x1, f32 y1, const Vec4& color, f32 z) {
     const auto corner = [&](f32 u, f32 v) {
         return ShadedVertex{.position = {u == 0 ? x0 : x1, v == 0 ? y0 : y1, z, 1},
-                            .colour = colour,
+                            .color = color,
                             .quaternion = {0, 0, 0, 1},
                             .uv = {{{u, v}, {u, v}, {u, v}}},
                             .view = {0, 0, 1},
@@ -65,11 +68,11 @@ void RasterScene::reset_registers() {
     registers[reg::depth_map_enable] = 1;
     for (const u32 stage : reg::combiner_stage) registers[stage] = 0x0FFF0FFF;
     registers[reg::logic_op] = static_cast<u32>(LogicOp::copy);
-    registers[reg::depth_colour_mask] = 0xF00;
-    registers[reg::colour_buffer_write] = 0xF;
+    registers[reg::depth_color_mask] = 0xF00;
+    registers[reg::color_buffer_write] = 0xF;
     registers[reg::depth_buffer_write] = 3;
     registers[reg::depth_buffer_format] = 3;
-    registers[reg::colour_buffer_address] = (vram_base + colour_offset) / 8;
+    registers[reg::color_buffer_address] = (vram_base + color_offset) / 8;
     registers[reg::depth_buffer_address] = (vram_base + depth_offset) / 8;
     registers[reg::framebuffer_size] = 1 << 24 | (height - 1) << 12 | width;
 }
@@ -154,13 +157,13 @@ void RasterScene::draw_through_list(std::span<const ShadedVertex> vertices) {
     start_list(vertices).draw_arrays(0, static_cast<u32>(vertices.size())).run(gpu, view);
 }
 
-u8* RasterScene::colour_bytes(u32 x, u32 y) {
-    const u32 size = bytes_per_pixel(colour_buffer_state(registers, 0).format);
-    return &vram()[colour_offset + size * tiled_pixel_index(x, height - 1 - y, width)];
+u8* RasterScene::color_bytes(u32 x, u32 y) {
+    const u32 size = bytes_per_pixel(color_buffer_state(registers, 0).format);
+    return &vram()[color_offset + size * tiled_pixel_index(x, height - 1 - y, width)];
 }
 
 u32 RasterScene::pixel(u32 x, u32 y) {
-    return decode_pixel(colour_buffer_state(registers, 0).format, colour_bytes(x, y));
+    return decode_pixel(color_buffer_state(registers, 0).format, color_bytes(x, y));
 }
 
 u32 RasterScene::depth_word(u32 x, u32 y) {
@@ -175,6 +178,6 @@ std::vector<u32> RasterScene::pixels() {
 
 void RasterScene::keep(std::string_view name) {
     std::vector<u8> rgba;
-    for (const u32 colour : pixels()) base::append(rgba, colour | 0xFF000000);
+    for (const u32 color : pixels()) base::append(rgba, color | 0xFF000000);
     keep_picture(name, rgba, width, height);
 }

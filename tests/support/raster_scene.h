@@ -33,8 +33,8 @@ public:
 
     /// In the view, with w from 1 to 3 and attributes of the usual sizes. x and y lie within `spread` of the
     /// centre.
-    ShadedVertex vertex(f32 centre_x, f32 centre_y, f32 spread);
-    std::vector<ShadedVertex> triangles(size_t count, f32 spread);
+    gpu::ShadedVertex vertex(f32 center_x, f32 center_y, f32 spread);
+    std::vector<gpu::ShadedVertex> triangles(size_t count, f32 spread);
 
 private:
     std::mt19937 engine;
@@ -42,12 +42,12 @@ private:
 
 /// Two triangles over a rectangle of clip space, with texture coordinates from 0 to 1 and the normal towards
 /// the eye.
-std::vector<ShadedVertex> flat_quad(f32 x0, f32 y0, f32 x1, f32 y1, const Vec4& colour = {1, 1, 1, 1},
-                                    f32 z = -0.5f);
+std::vector<gpu::ShadedVertex> flat_quad(f32 x0, f32 y0, f32 x1, f32 y1,
+                                         const gpu::Vec4& color = {1, 1, 1, 1}, f32 z = -0.5f);
 
 struct RasterScene {
     /// Where things lie in VRAM.
-    static constexpr u32 colour_offset = 0, depth_offset = 0x100000;
+    static constexpr u32 color_offset = 0, depth_offset = 0x100000;
     static constexpr u32 texture_offset(u32 unit) { return 0x200000 + 0x80000 * unit; }
 
     /// `Rgba8` with 24 bits of depth and a stencil, a viewport that fills them, and no test on.
@@ -62,26 +62,26 @@ struct RasterScene {
 
     /// The same operation for colour and alpha, on up to three sources with a hex digit each, the first
     /// lowest.
-    void set_stage(u32 stage, CombinerOperation operation, u32 sources);
+    void set_stage(u32 stage, gpu::CombinerOperation operation, u32 sources);
 
     /// One white light far away in the direction of (1, 1, 2), and a highlight of the given sharpness.
     void set_light(f32 shininess);
 
-    DrawArea area() const;
-    AssembledTriangles assemble(std::span<const ShadedVertex> vertices) const;
+    gpu::DrawArea area() const;
+    gpu::AssembledTriangles assemble(std::span<const gpu::ShadedVertex> vertices) const;
 
     /// As one command list would, but without shading and without a renderer.
-    RasterStats draw(const AssembledTriangles& triangles, RasterOptions options = {});
-    RasterStats draw(std::span<const ShadedVertex> vertices) { return draw(assemble(vertices)); }
+    gpu::RasterStats draw(const gpu::AssembledTriangles& triangles, gpu::RasterOptions options = {});
+    gpu::RasterStats draw(std::span<const gpu::ShadedVertex> vertices) { return draw(assemble(vertices)); }
 
     /// Stores the vertices as a vertex buffer, and gives a list that sets up a shader which hands them on. Up
     /// to a draw it writes all that `registers` says about drawing, which is cleared there: it has to take
     /// the whole way.
-    CommandListBuilder start_list(std::span<const ShadedVertex> vertices);
-    void draw_through_list(std::span<const ShadedVertex> vertices);
+    CommandListBuilder start_list(std::span<const gpu::ShadedVertex> vertices);
+    void draw_through_list(std::span<const gpu::ShadedVertex> vertices);
 
     /// y counts up from the bottom.
-    u8* colour_bytes(u32 x, u32 y);
+    u8* color_bytes(u32 x, u32 y);
     u32 pixel(u32 x, u32 y);
     u32 depth_word(u32 x, u32 y);
 
@@ -90,8 +90,8 @@ struct RasterScene {
     void keep(std::string_view name);
 
     u32 width, height;
-    Memory memory;
-    GpuMemoryView view{memory, 0x14000000};
-    Gpu gpu;
-    Registers& registers = gpu.registers;
+    memory::Memory memory;
+    gpu::GpuMemoryView view{memory, 0x14000000};
+    gpu::Gpu gpu;
+    gpu::Registers& registers = gpu.registers;
 };

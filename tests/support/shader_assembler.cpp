@@ -5,6 +5,8 @@
 #include <sstream>
 #include <stdexcept>
 
+using namespace gpu;
+
 namespace {
 
 using enum PicaOpcode;

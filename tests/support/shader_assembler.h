@@ -22,4 +22,4 @@ struct ShaderCode {
 ShaderCode assemble_shader(std::string_view text);
 
 /// A prepared unit that holds the program.
-ShaderUnit unit_with_program(const ShaderCode&);
+gpu::ShaderUnit unit_with_program(const ShaderCode&);

@@ -3,6 +3,8 @@
 #include <bit>
 #include <utility>
 
+using namespace memory;
+
 namespace {
 
 std::span<const u8> plain(std::span<const std::byte> bytes) {
@@ -43,7 +45,7 @@ void SoundMemory::queue(u32 voice, u16 id, u32 address, u32 length, bool looping
     set<u16>(voice, 19, 74, {static_cast<u16>(mask | 1 << entry)});
 }
 
-std::vector<StereoSample> SoundMemory::frame() {
+std::vector<core::StereoSample> SoundMemory::frame() {
     dsp_frame_tick(dsp, memory);
     return std::exchange(dsp.host_samples, {});
 }

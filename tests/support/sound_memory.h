@@ -37,7 +37,7 @@ struct SoundMemory {
     void queue(u32 voice, u16 id, u32 address, u32 length, bool looping = false);
 
     /// Runs one audio frame and gives its 160 samples.
-    std::vector<StereoSample> frame();
+    std::vector<core::StereoSample> frame();
 
     struct Status {
         bool on, changed;
@@ -48,12 +48,12 @@ struct SoundMemory {
     };
     Status status(u32 voice);
 
-    Memory memory;
-    DspState dsp;
+    memory::Memory memory;
+    core::DspState dsp;
 
 private:
     void announce(u32 record, unsigned change_bit, u32 offset, std::span<const std::byte> value);
     u32 upload(std::span<const std::byte> bytes);
 
-    u32 next_upload = fcram_base;
+    u32 next_upload = memory::fcram_base;
 };

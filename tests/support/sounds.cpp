@@ -8,6 +8,8 @@
 #include "base/bytes.h"
 #include "support/pictures.h"
 
+using namespace core;
+
 f64 amplitude_at(std::span<const StereoSample> samples, f64 sample_rate, f64 hertz) {
     const auto turn = std::polar(1.0, 2 * std::numbers::pi * hertz / sample_rate);
     std::complex<f64> sum;

@@ -4,8 +4,10 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
-#include "frontend/boot/console.h"
+#include "core/boot.h"
 #include "support/sandbox.h"
+
+using namespace core;
 
 std::unique_ptr<System> boot_title(std::string_view name, BootConfig config) {
     constexpr u64 start_of_2020_ms = 3'786'825'600'000;

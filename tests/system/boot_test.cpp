@@ -11,6 +11,8 @@
 
 #include "core/system.h"
 
+using namespace core;
+using namespace frontend;
 using namespace std::chrono_literals;
 
 namespace {
@@ -62,7 +64,7 @@ TEST_CASE_FIXTURE(Booting,
     CHECK(system().config.language == 7);
     CHECK(system().config.dlp_launch_parameter == DlpLaunchParameter{1, 2});
     CHECK_FALSE(app.dlp_launch);
-    CHECK(system().memory.physical.application_area.page_count * page_size == 80u << 20);
+    CHECK(system().memory.physical.application_area.page_count * memory::page_size == 80u << 20);
     CHECK(system().kernel.program_id == packaged_program_id);
     CHECK(system().kernel.linear_end == 0x30000000);
     CHECK(system().kernel.threads.at(0).priority == 0x2A);
@@ -142,7 +144,7 @@ TEST_CASE_FIXTURE(Booting, "a title without a name is called after its file") {
 }
 
 TEST_CASE_FIXTURE(Booting, "the command line has the last word on how a title runs") {
-    const abi::LinkedTitle linked{};
+    const contract::LinkedTitle linked{};
     app.linked_title = &linked;
     app.args = {.recompiled_path = "code", .rasterizer = Rasterizer::hardware};
     app.settings.enhancements = {

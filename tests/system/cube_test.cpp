@@ -7,6 +7,9 @@
 #include "support/sounds.h"
 #include "support/titles.h"
 
+using namespace gpu;
+using namespace core;
+
 namespace {
 
 struct Rgb {
@@ -59,8 +62,8 @@ TEST_CASE("the sample title chimes softly, and every kind of input moves its cub
     const auto system = boot_title("cube");
     run_frames(*system, 24);
     const std::span sound = system->dsp.host_samples;
-    keep_sound("cube", sound, console_sample_rate);
-    CHECK(std::abs(strongest_frequency(sound, console_sample_rate) - 390) <= 4);
+    keep_sound("cube", sound, frontend::console_sample_rate);
+    CHECK(std::abs(strongest_frequency(sound, frontend::console_sample_rate) - 390) <= 4);
     CHECK(std::ranges::max(sound, {}, &StereoSample::left).left < 6000);
 
     const auto picture_after = [](PadInput input) {

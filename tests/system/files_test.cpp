@@ -5,6 +5,8 @@
 #include "support/sandbox.h"
 #include "support/titles.h"
 
+using namespace core;
+
 TEST_CASE("a title saves, reads its RomFS, and finds its save on the next run") {
     const TempFolder data;
     const auto first = boot_title("files", {.data_dir = data.path});

@@ -7,6 +7,8 @@
 #include "support/titles.h"
 #include "support/virtual_gamepad.h"
 
+using namespace core;
+using namespace frontend;
 using namespace std::chrono_literals;
 
 namespace {
@@ -96,7 +98,7 @@ TEST_CASE_FIXTURE(Playing, "the hooks are called in order, and only some of them
     CHECK(hooks.take_calls() == all);
     CHECK(system().hid.input.buttons == (button::a | button::x));
 
-    const abi::LinkedTitle other{.program_id = 1};
+    const contract::LinkedTitle other{.program_id = 1};
     app.linked_title = &other;
     run_frames(1);
     CHECK(hooks.take_calls() == "drive_frame overlay on_audio");

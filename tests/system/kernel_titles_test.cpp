@@ -4,6 +4,8 @@
 #include "support/log_capture.h"
 #include "support/titles.h"
 
+using namespace core;
+
 namespace {
 
 /// Enough for the scenes of `threads` and its first beat.
@@ -17,7 +19,7 @@ std::string threads_output(u32 beats) {
 
 void check_same_state(const System& left, const System& right) {
     REQUIRE(left.cpu.cycles == right.cpu.cycles);
-    REQUIRE((static_cast<const CpuRegisters&>(left.cpu) == right.cpu));
+    REQUIRE((static_cast<const cpu::CpuRegisters&>(left.cpu) == right.cpu));
     REQUIRE(left.kernel.current == right.kernel.current);
     REQUIRE(left.clocks.interpreted_instructions == right.clocks.interpreted_instructions);
     REQUIRE(left.clocks.next_reschedule_tick == right.clocks.next_reschedule_tick);

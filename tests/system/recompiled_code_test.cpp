@@ -2,16 +2,18 @@
 #include <doctest/doctest.h>
 
 #include "base/files.h"
+#include "core/boot.h"
 #include "core/loader/library.h"
 #include "core/loader/mods.h"
 #include "frontend/boot/boot.h"
-#include "frontend/boot/console.h"
 #include "support/fixtures.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
 #include "support/sandbox.h"
 
 #include "core/system.h"
+
+using namespace core;
 
 namespace {
 
@@ -42,7 +44,8 @@ struct Choosing {
 
     TempFolder folder;
     ScopedVariable data{"APPDATA", base::path_to_text(folder.path)};
-    std::filesystem::path installed = *abi::library_dir() / abi::library_file_name(packaged_program_id);
+    std::filesystem::path installed =
+        *contract::library_dir() / contract::library_file_name(packaged_program_id);
     BootConfig config{.data_dir = folder.path};
     LogCapture log;
 };
@@ -102,7 +105,7 @@ TEST_CASE_FIXTURE(Choosing, "a library that cannot be trusted is refused, and th
 
 TEST_CASE_FIXTURE(Choosing, "code that is linked in serves its own title only, and keeps libraries out") {
     put_library(installed, 8, 3);
-    abi::LinkedTitle linked{.program_id = packaged_program_id, .abi = 8, .generation = 2};
+    contract::LinkedTitle linked{.program_id = packaged_program_id, .abi = 8, .generation = 2};
     config.linked_title = &linked;
     CHECK(booted_generation() == 6);
     CHECK(log.has("running the recompiled code linked in, 0 entry points, 0 modules"));
@@ -127,7 +130,7 @@ TEST_CASE_FIXTURE(Choosing, "another title's library has no function left") {
 
 TEST_CASE_FIXTURE(Choosing, "an outdated library brings a notice") {
     put_library(installed, 8, 3);
-    App app{{}, {}, {}};
+    frontend::App app{{}, {}, {}};
     app.settings.hardware_rasterizer = false;
     REQUIRE(start_game(app, packaged_file("game.cci")));
     CHECK(app.ui.notice.value().find(" was recompiled by an older version") != std::string::npos);
@@ -153,7 +156,7 @@ TEST_CASE_FIXTURE(Choosing, "a library that was replaced under its own name is s
 }
 
 TEST_CASE_FIXTURE(Choosing, "code that the user chose is not swapped") {
-    const abi::LinkedTitle linked{.program_id = packaged_program_id, .abi = 8};
+    const contract::LinkedTitle linked{.program_id = packaged_program_id, .abi = 8};
     for (const BootConfig& chosen : {BootConfig{.recompiled = false}, BootConfig{.linked_title = &linked},
                                      BootConfig{.recompiled_path = sample_library(8, 3)}}) {
         config = chosen;

@@ -6,6 +6,8 @@
 #include "support/sandbox.h"
 #include "support/titles.h"
 
+using namespace core;
+
 namespace {
 
 /// One input for each frame.

@@ -3,6 +3,8 @@
 #include "support/sounds.h"
 #include "support/titles.h"
 
+using namespace core;
+
 TEST_CASE("three queued notes sound one after the other, and the title hears of each") {
     const auto system = boot_title("tone");
     REQUIRE(run_frames(*system, 120) == StepOutcome::exited);

@@ -21,7 +21,7 @@ namespace base {
 namespace {
 
 constexpr size_t crash_stack_size = 256 * 1024;
-constexpr std::chrono::seconds longest_report{30};
+constexpr std::chrono::seconds max_report_length{30};
 
 /// The line is made on the stack: the heap may be what broke.
 template <class... Args> void report(fmt::format_string<Args...> description, Args&&... args) {
@@ -45,7 +45,7 @@ template <class Write> void report_the_end(Write write) {
         write();
         report_is_written = true;
     } else if (earlier != self) {
-        const auto deadline = std::chrono::steady_clock::now() + longest_report;
+        const auto deadline = std::chrono::steady_clock::now() + max_report_length;
         while (!report_is_written && std::chrono::steady_clock::now() < deadline)
             std::this_thread::sleep_for(std::chrono::milliseconds{10});
     }
@@ -115,7 +115,7 @@ void on_signal(int number, siginfo_t* info, void*) {
     const bool raised_by_processor = info->si_code > 0;
     report_the_end([&] {
         // The backtrace allocates, and would wait for ever if the crash happened under the allocator's lock.
-        alarm(longest_report.count());
+        alarm(max_report_length.count());
         if (raised_by_processor) {
             report("crashed: {} at {}", fatal.name, info->si_addr);
         } else {

@@ -9,14 +9,14 @@
 namespace base {
 namespace {
 
-bool colours_are_wanted() {
+bool colors_are_wanted() {
     const auto style = environment_variable("MORVEK_LOG_STYLE");
-    return style == "always" || (style != "never" && shows_colours(stderr));
+    return style == "always" || (style != "never" && shows_colors(stderr));
 }
 
 struct Logger {
     LogFilter filter{environment_variable("MORVEK_LOG").value_or("")};
-    bool coloured = colours_are_wanted();
+    bool colored = colors_are_wanted();
     std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
     Journal journal;
 };
@@ -43,7 +43,7 @@ bool wants_record(LogLevel level, std::string_view target) {
 
 void write_record(LogLevel level, std::string_view target, std::string_view message) {
     const std::string line = journal().add(log_seconds(), level, target, message);
-    print_line(stderr, logger().coloured ? fmt::format("\x1B[{}m{}\x1B[0m", style_of(level), line) : line);
+    print_line(stderr, logger().colored ? fmt::format("\x1B[{}m{}\x1B[0m", style_of(level), line) : line);
 }
 
 } // namespace

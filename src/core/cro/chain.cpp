@@ -3,23 +3,25 @@
 #include "fs/cro_format.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
-using cro::next_at;
-using cro::previous_at;
+using fs::cro::next_at;
+using fs::cro::previous_at;
 
-void clear_links(Memory& memory, u32 module) {
+void clear_links(memory::Memory& memory, u32 module) {
     bus_write32(memory, module + next_at, 0);
     bus_write32(memory, module + previous_at, 0);
 }
 
 } // namespace
 
-void clear_chains(Memory& memory, u32 static_module) {
+void clear_chains(memory::Memory& memory, u32 static_module) {
     clear_links(memory, static_module);
 }
 
-void chain_module(Memory& memory, u32 static_module, u32 module, bool auto_link) {
+void chain_module(memory::Memory& memory, u32 static_module, u32 module, bool auto_link) {
     const u32 head = static_module + (auto_link ? next_at : previous_at);
     u32 first = bus_read32(memory, head);
     if (first != 0) {
@@ -34,7 +36,7 @@ void chain_module(Memory& memory, u32 static_module, u32 module, bool auto_link)
     bus_write32(memory, module + next_at, 0);
 }
 
-void unchain_module(Memory& memory, u32 static_module, u32 module) {
+void unchain_module(memory::Memory& memory, u32 static_module, u32 module) {
     const u32 next = bus_read32(memory, module + next_at);
     const u32 previous = bus_read32(memory, module + previous_at);
     if (previous == 0) return;
@@ -52,3 +54,5 @@ void unchain_module(Memory& memory, u32 static_module, u32 module) {
     if (next != 0) bus_write32(memory, next + previous_at, previous);
     clear_links(memory, module);
 }
+
+} // namespace core

@@ -4,9 +4,15 @@
 
 #include "base/types.h"
 
+namespace memory {
 struct Memory;
+}
 
-void clear_chains(Memory& memory, u32 static_module);
-void chain_module(Memory& memory, u32 static_module, u32 module, bool auto_link);
+namespace core {
+
+void clear_chains(memory::Memory& memory, u32 static_module);
+void chain_module(memory::Memory& memory, u32 static_module, u32 module, bool auto_link);
 /// Does nothing for a module that is in no list.
-void unchain_module(Memory& memory, u32 static_module, u32 module);
+void unchain_module(memory::Memory& memory, u32 static_module, u32 module);
+
+} // namespace core

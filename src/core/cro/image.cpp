@@ -6,36 +6,38 @@
 #include "core/cro/log.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
-constexpr u32 longest_name = 512;
+constexpr u32 max_name_length = 512;
 
 /// Far more than any module has. Mirrors can make all 4 GiB look like one image.
-constexpr u32 most_table_bytes = 16 << 20;
+constexpr u32 max_table_bytes = 16 << 20;
 
 /// A load passes over no table more than three times.
 constexpr u64 walks_allowed = 8;
 
 u32 segment_entry(const CroImage& image, u32 index) {
-    return cro_read_word(image, cro::segments.offset_at) + index * cro::segments.entry_size;
+    return cro_read_word(image, fs::cro::segments.offset_at) + index * fs::cro::segments.entry_size;
 }
 
-CroSegment segment_at(Memory& memory, u32 entry) {
+CroSegment segment_at(memory::Memory& memory, u32 entry) {
     const u32 kind = std::min(read_word(memory, entry, 2), static_cast<u32>(SegmentKind::Bss));
     return {read_word(memory, entry, 0), read_word(memory, entry, 1), static_cast<SegmentKind>(kind)};
 }
 
 } // namespace
 
-CroImage::CroImage(Memory& guest_memory, u32 base_address, u32 given_size)
+CroImage::CroImage(memory::Memory& guest_memory, u32 base_address, u32 given_size)
     : memory(guest_memory), base(base_address), size(given_size) {
-    const u32 limit = std::min(size, most_table_bytes);
-    while (extent < limit && memory.is_mapped(static_cast<u32>(base + extent))) extent += page_size;
+    const u32 limit = std::min(size, max_table_bytes);
+    while (extent < limit && memory.is_mapped(static_cast<u32>(base + extent))) extent += memory::page_size;
     allowance = walks_allowed * extent;
     extent = std::min<u64>(extent, limit);
 }
 
-std::vector<u32> CroImage::entries(cro::Table table) {
+std::vector<u32> CroImage::entries(fs::cro::Table table) {
     return entries_at(base + table.offset_at, table.entry_size);
 }
 
@@ -53,7 +55,7 @@ std::vector<u32> CroImage::entries_at(u32 description, u32 entry_size) {
 
 std::string CroImage::name_at(u32 address) {
     if (address == 0 || allowance == 0) return {};
-    std::string name = memory.read_cstring(address, longest_name);
+    std::string name = memory.read_cstring(address, max_name_length);
     may_walk(name.size());
     return name;
 }
@@ -85,13 +87,14 @@ void cro_write_word(const CroImage& image, u32 offset, u32 value) {
 }
 
 std::optional<CroSegment> cro_segment(const CroImage& image, u32 index) {
-    if (index >= cro_read_word(image, cro::segments.count_at())) return std::nullopt;
+    if (index >= cro_read_word(image, fs::cro::segments.count_at())) return std::nullopt;
     return segment_at(image.memory, segment_entry(image, index));
 }
 
 std::vector<CroSegment> cro_segments(CroImage& image) {
     std::vector<CroSegment> segments;
-    for (const u32 entry : image.entries(cro::segments)) segments.push_back(segment_at(image.memory, entry));
+    for (const u32 entry : image.entries(fs::cro::segments))
+        segments.push_back(segment_at(image.memory, entry));
     return segments;
 }
 
@@ -100,7 +103,9 @@ void cro_write_segment(const CroImage& image, u32 index, u32 offset) {
 }
 
 std::optional<u32> resolve_tag(const CroImage& image, u32 tag) {
-    const auto segment = cro_segment(image, cro::tag_segment(tag));
-    if (!segment || cro::tag_offset(tag) >= segment->size) return std::nullopt;
-    return segment->offset + cro::tag_offset(tag);
+    const auto segment = cro_segment(image, fs::cro::tag_segment(tag));
+    if (!segment || fs::cro::tag_offset(tag) >= segment->size) return std::nullopt;
+    return segment->offset + fs::cro::tag_offset(tag);
 }
+
+} // namespace core

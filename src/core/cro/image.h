@@ -8,14 +8,18 @@
 
 #include "fs/cro_format.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
 
 struct CroImage {
     /// Make a new one for each load or unload.
-    CroImage(Memory& guest_memory, u32 base_address, u32 given_size);
+    CroImage(memory::Memory& guest_memory, u32 base_address, u32 given_size);
 
     /// The addresses of a table's entries, once the header is rebased.
-    std::vector<u32> entries(cro::Table table);
+    std::vector<u32> entries(fs::cro::Table table);
     /// The same for a list whose address and count stand at `description`.
     std::vector<u32> entries_at(u32 description, u32 entry_size);
     /// Empty for the address 0.
@@ -25,7 +29,7 @@ struct CroImage {
     /// times the module: its entries then all lead to the same places.
     bool may_walk(u64 bytes);
 
-    Memory& memory;
+    memory::Memory& memory;
     const u32 base;
     const u32 size;
 
@@ -62,3 +66,5 @@ void cro_write_segment(const CroImage& image, u32 index, u32 offset);
 
 /// The address of a place in a loaded module; nothing when it lies in no segment.
 std::optional<u32> resolve_tag(const CroImage& image, u32 tag);
+
+} // namespace core

@@ -6,15 +6,17 @@
 #include "core/cro/relocate.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 using Symbol = std::optional<u32>;
 
 std::map<std::string, u32> cro_named_exports(CroImage& image) {
     std::map<std::string, u32> exports;
-    for (const u32 entry : image.entries(cro::named_exports)) {
+    for (const u32 entry : image.entries(fs::cro::named_exports)) {
         std::string name = image.name_at(bus_read32(image.memory, entry));
-        const u32 tag = bus_read32(image.memory, entry + cro::export_tag_at);
+        const u32 tag = bus_read32(image.memory, entry + fs::cro::export_tag_at);
         if (const auto address = resolve_tag(image, tag)) {
             cro_log.trace("CRO export '{}' -> 0x{:08X}", name, *address);
             exports[std::move(name)] = *address;
@@ -27,7 +29,7 @@ std::map<std::string, u32> cro_named_exports(CroImage& image) {
 
 std::vector<u32> cro_indexed_exports(CroImage& image) {
     std::vector<u32> exports;
-    for (const u32 entry : image.entries(cro::indexed_exports))
+    for (const u32 entry : image.entries(fs::cro::indexed_exports))
         exports.push_back(resolve_tag(image, bus_read32(image.memory, entry)).value_or(0));
     return exports;
 }
@@ -49,14 +51,14 @@ Symbol export_by_index(const CroModule& exporter, u32 index) {
 
 /// The place may lie past the segment's end.
 Symbol export_by_tag(const CroModule& exporter, u32 tag) {
-    if (cro::tag_segment(tag) >= exporter.segment_addresses.size()) return std::nullopt;
-    return exporter.segment_addresses[cro::tag_segment(tag)] + cro::tag_offset(tag);
+    if (fs::cro::tag_segment(tag) >= exporter.segment_addresses.size()) return std::nullopt;
+    return exporter.segment_addresses[fs::cro::tag_segment(tag)] + fs::cro::tag_offset(tag);
 }
 
 /// Gives each import that is not yet in the state `resolved` the symbol that `find` has for its first word.
 void patch_imports(CroImage& importer, const std::vector<u32>& imports, bool resolved, auto find) {
     for (const u32 entry : imports) {
-        const u32 batch = bus_read32(importer.memory, entry + cro::import_batch_at);
+        const u32 batch = bus_read32(importer.memory, entry + fs::cro::import_batch_at);
         if (batch == 0 || is_batch_resolved(importer.memory, batch) == resolved) continue;
         if (const Symbol symbol = find(bus_read32(importer.memory, entry)))
             apply_relocation_batch(importer, batch, *symbol, resolved);
@@ -64,7 +66,7 @@ void patch_imports(CroImage& importer, const std::vector<u32>& imports, bool res
 }
 
 void patch_named_imports(CroImage& importer, bool resolved, auto find) {
-    patch_imports(importer, importer.entries(cro::named_imports), resolved,
+    patch_imports(importer, importer.entries(fs::cro::named_imports), resolved,
                   [&](u32 name) { return find(importer.name_at(name)); });
 }
 
@@ -74,13 +76,13 @@ struct ImportedModule {
     u32 entry;
 
     std::string name() const {
-        return importer.name_at(bus_read32(importer.memory, entry + cro::imported_name_at));
+        return importer.name_at(bus_read32(importer.memory, entry + fs::cro::imported_name_at));
     }
     std::vector<u32> by_index() const {
-        return importer.entries_at(entry + cro::imported_indices_at, cro::indexed_imports.entry_size);
+        return importer.entries_at(entry + fs::cro::imported_indices_at, fs::cro::indexed_imports.entry_size);
     }
     std::vector<u32> by_tag() const {
-        return importer.entries_at(entry + cro::imported_tags_at, cro::tag_imports.entry_size);
+        return importer.entries_at(entry + fs::cro::imported_tags_at, fs::cro::tag_imports.entry_size);
     }
 };
 
@@ -95,7 +97,7 @@ Symbol find_export(CroRegistry& registry, const std::string& name) {
     for (const CroModule& module : registry.loaded) {
         if (const Symbol symbol = module.auto_link ? export_by_name(module, name) : Symbol{}) return symbol;
     }
-    if (registry.unresolved_names.size() < CroRegistry::most_unresolved_names)
+    if (registry.unresolved_names.size() < CroRegistry::max_unresolved_names)
         registry.unresolved_names.push_back(name);
     return std::nullopt;
 }
@@ -103,7 +105,7 @@ Symbol find_export(CroRegistry& registry, const std::string& name) {
 } // namespace
 
 CroModule describe_module(CroImage& image, bool auto_link) {
-    return {.name = image.name_at(cro_read_word(image, cro::module_name.offset_at)),
+    return {.name = image.name_at(cro_read_word(image, fs::cro::module_name.offset_at)),
             .base = image.base,
             .size = image.size,
             .named_exports = cro_named_exports(image),
@@ -114,7 +116,7 @@ CroModule describe_module(CroImage& image, bool auto_link) {
 
 void link_imports(CroRegistry& registry, CroImage& importer) {
     patch_named_imports(importer, true, [&](const std::string& name) { return find_export(registry, name); });
-    for (const u32 entry : importer.entries(cro::import_modules)) {
+    for (const u32 entry : importer.entries(fs::cro::import_modules)) {
         const ImportedModule wanted{importer, entry};
         const auto exporter = std::ranges::find(registry.loaded, wanted.name(), &CroModule::name);
         if (exporter != registry.loaded.end()) link_module(wanted, *exporter);
@@ -124,7 +126,7 @@ void link_imports(CroRegistry& registry, CroImage& importer) {
 void link_to(CroImage& importer, const CroModule& exporter) {
     patch_named_imports(importer, true,
                         [&](const std::string& name) { return export_by_name(exporter, name); });
-    for (const u32 entry : importer.entries(cro::import_modules)) {
+    for (const u32 entry : importer.entries(fs::cro::import_modules)) {
         if (const ImportedModule wanted{importer, entry}; wanted.name() == exporter.name)
             link_module(wanted, exporter);
     }
@@ -135,10 +137,12 @@ void unlink_from(CroImage& importer, const CroModule& exporter) {
     patch_named_imports(importer, false, [&](const std::string& name) {
         return exporter.named_exports.contains(name) ? handler : Symbol{};
     });
-    for (const u32 entry : importer.entries(cro::import_modules)) {
+    for (const u32 entry : importer.entries(fs::cro::import_modules)) {
         const ImportedModule wanted{importer, entry};
         if (wanted.name() != exporter.name) continue;
         for (const auto& imports : {wanted.by_index(), wanted.by_tag()})
             patch_imports(importer, imports, false, [&](u32) { return handler; });
     }
 }
+
+} // namespace core

@@ -5,6 +5,8 @@
 #include "core/cro/image.h"
 #include "core/cro/registry.h"
 
+namespace core {
+
 /// What a rebased module offers.
 CroModule describe_module(CroImage& image, bool auto_link);
 
@@ -16,3 +18,5 @@ void link_to(CroImage& importer, const CroModule& exporter);
 
 /// Leads the imports that `exporter` may have satisfied to the importer's handler.
 void unlink_from(CroImage& importer, const CroModule& exporter);
+
+} // namespace core

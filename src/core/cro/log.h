@@ -3,4 +3,8 @@
 
 #include "base/log/log.h"
 
+namespace core {
+
 inline constexpr base::Log cro_log{"morvek_core::cro"};
+
+} // namespace core

@@ -6,47 +6,50 @@
 #include "core/cro/relocate.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 /// 0 stands for "none", as an offset and as an address.
-void shift_word(Memory& memory, u32 address, u32 distance) {
+void shift_word(memory::Memory& memory, u32 address, u32 distance) {
     if (const u32 word = bus_read32(memory, address); word != 0)
         bus_write32(memory, address, word + distance);
 }
 
 void rebase_header(const CroImage& image, u32 distance) {
-    for (const u32 offset : {cro::name_at, cro::code_bytes.offset_at, cro::data_bytes.offset_at})
+    for (const u32 offset : {fs::cro::name_at, fs::cro::code_bytes.offset_at, fs::cro::data_bytes.offset_at})
         shift_word(image.memory, image.base + offset, distance);
-    for (const cro::Table table : cro::tables)
+    for (const fs::cro::Table table : fs::cro::tables)
         shift_word(image.memory, image.base + table.offset_at, distance);
 }
 
-void rebase_table_fields(CroImage& image, cro::Table table, std::initializer_list<u32> fields, u32 distance) {
+void rebase_table_fields(CroImage& image, fs::cro::Table table, std::initializer_list<u32> fields,
+                         u32 distance) {
     for (const u32 entry : image.entries(table))
         for (const u32 field : fields) shift_word(image.memory, entry + field, distance);
 }
 
 void rebase_tables(CroImage& image, u32 distance) {
     constexpr u32 name = 0;
-    rebase_table_fields(image, cro::named_exports, {name}, distance);
-    rebase_table_fields(image, cro::import_modules, {name, cro::imported_indices_at, cro::imported_tags_at},
-                        distance);
-    rebase_table_fields(image, cro::named_imports, {name, cro::import_batch_at}, distance);
-    rebase_table_fields(image, cro::indexed_imports, {cro::import_batch_at}, distance);
-    rebase_table_fields(image, cro::tag_imports, {cro::import_batch_at}, distance);
+    rebase_table_fields(image, fs::cro::named_exports, {name}, distance);
+    rebase_table_fields(image, fs::cro::import_modules,
+                        {name, fs::cro::imported_indices_at, fs::cro::imported_tags_at}, distance);
+    rebase_table_fields(image, fs::cro::named_imports, {name, fs::cro::import_batch_at}, distance);
+    rebase_table_fields(image, fs::cro::indexed_imports, {fs::cro::import_batch_at}, distance);
+    rebase_table_fields(image, fs::cro::tag_imports, {fs::cro::import_batch_at}, distance);
 }
 
 void log_layout(const CroImage& image) {
-    constexpr u32 most_shown = 8;
+    constexpr u32 max_shown = 8;
     if (!cro_log.enabled(base::LogLevel::debug)) return;
     const auto word = [&](u32 offset) { return cro_read_word(image, offset); };
     cro_log.debug("CRO 0x{:08X}: file size 0x{:X}, {} segments at 0x{:08X}, code 0x{:08X}+0x{:X}, data "
                   "0x{:08X}+0x{:X}",
-                  image.base, word(cro::file_size_at), word(cro::segments.count_at()),
-                  word(cro::segments.offset_at), word(cro::code_bytes.offset_at),
-                  word(cro::code_bytes.count_at()), word(cro::data_bytes.offset_at),
-                  word(cro::data_bytes.count_at()));
-    for (u32 index = 0; index < most_shown; ++index) {
+                  image.base, word(fs::cro::file_size_at), word(fs::cro::segments.count_at()),
+                  word(fs::cro::segments.offset_at), word(fs::cro::code_bytes.offset_at),
+                  word(fs::cro::code_bytes.count_at()), word(fs::cro::data_bytes.offset_at),
+                  word(fs::cro::data_bytes.count_at()));
+    for (u32 index = 0; index < max_shown; ++index) {
         if (const auto segment = cro_segment(image, index))
             cro_log.debug("  segment {}: {} at 0x{:08X}, 0x{:X} bytes", index, kind_name(segment->kind),
                           segment->offset, segment->size);
@@ -89,7 +92,7 @@ base::Result<u32, CroError> place_segments(CroImage& image, const CroVariables& 
     return data_in_image;
 }
 
-u64 end_of(const CroImage& image, cro::Table table) {
+u64 end_of(const CroImage& image, fs::cro::Table table) {
     return cro_read_word(image, table.offset_at) +
            u64{cro_read_word(image, table.count_at())} * table.entry_size;
 }
@@ -97,7 +100,7 @@ u64 end_of(const CroImage& image, cro::Table table) {
 } // namespace
 
 base::Result<void, CroError> rebase_segments(CroImage& image, std::optional<CroVariables> variables) {
-    if (!cro::is_magic(cro_read_word(image, cro::magic_at))) return CroError::NotACro;
+    if (!fs::cro::is_magic(cro_read_word(image, fs::cro::magic_at))) return CroError::NotACro;
     rebase_header(image, image.base);
     log_layout(image);
 
@@ -121,26 +124,30 @@ void undo_rebasing(CroImage& image) {
         cro_write_segment(image, index++, is_stored ? segment.offset + back : 0);
     }
     rebase_header(image, back);
-    cro_write_word(image, cro::trimmed_size_at, 0);
+    cro_write_word(image, fs::cro::trimmed_size_at, 0);
 }
 
 u32 trim_module(CroImage& image, u32 level) {
-    constexpr cro::Table first_given_up[] = {cro::unread_2, cro::import_modules, cro::named_exports};
+    constexpr fs::cro::Table first_given_up[] = {fs::cro::unread_2, fs::cro::import_modules,
+                                                 fs::cro::named_exports};
     if (level < 1 || level > std::size(first_given_up)) return 0;
     const u32 limit = first_given_up[level - 1].offset_at;
 
-    u64 end = std::max<u64>(image.base, end_of(image, cro::code_bytes));
-    for (const cro::Table table : cro::tables) {
+    u64 end = std::max<u64>(image.base, end_of(image, fs::cro::code_bytes));
+    for (const fs::cro::Table table : fs::cro::tables) {
         if (table.offset_at < limit && cro_read_word(image, table.count_at()) != 0)
             end = std::max(end, end_of(image, table));
     }
-    const auto kept = static_cast<u32>(std::min<u64>(align_up(end - image.base, page_size), image.size));
+    const auto kept =
+        static_cast<u32>(std::min<u64>(align_up(end - image.base, memory::page_size), image.size));
 
-    for (const cro::Table table : cro::tables) {
+    for (const fs::cro::Table table : fs::cro::tables) {
         if (table.offset_at < limit) continue;
         cro_write_word(image, table.offset_at, image.base + kept);
         cro_write_word(image, table.count_at(), 0);
     }
-    cro_write_word(image, cro::trimmed_size_at, kept);
+    cro_write_word(image, fs::cro::trimmed_size_at, kept);
     return kept;
 }
+
+} // namespace core

@@ -5,6 +5,8 @@
 #include "core/cro/image.h"
 #include "core/cro/registry.h"
 
+namespace core {
+
 struct CroVariables {
     CroBuffer data;
     CroBuffer bss;
@@ -19,3 +21,5 @@ void undo_rebasing(CroImage& image);
 
 /// See `CroLoad::trim_level`. Gives the bytes that remain in use, in whole pages; 0 when all is kept.
 u32 trim_module(CroImage& image, u32 level);
+
+} // namespace core

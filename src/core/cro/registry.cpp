@@ -8,12 +8,14 @@
 #include "core/cro/rebase.h"
 #include "core/cro/relocate.h"
 
+namespace core {
+
 const CroModule* CroRegistry::find(u32 base) const {
     const auto found = std::ranges::find(loaded, base, &CroModule::base);
     return found == loaded.end() ? nullptr : &*found;
 }
 
-base::Result<void, CroError> register_static_module(CroRegistry& registry, Memory& memory, u32 base,
+base::Result<void, CroError> register_static_module(CroRegistry& registry, memory::Memory& memory, u32 base,
                                                     u32 size) {
     CroImage image(memory, base, size);
     TRY(rebase_segments(image, std::nullopt));
@@ -26,7 +28,7 @@ base::Result<void, CroError> register_static_module(CroRegistry& registry, Memor
     return {};
 }
 
-base::Result<u32, CroError> load_cro(CroRegistry& registry, Memory& memory, const CroLoad& load) {
+base::Result<u32, CroError> load_cro(CroRegistry& registry, memory::Memory& memory, const CroLoad& load) {
     CroImage image(memory, load.base, load.size);
     TRY(rebase_segments(image, CroVariables{load.data, load.bss}));
     reset_imports_to_unresolved(image);
@@ -44,7 +46,7 @@ base::Result<u32, CroError> load_cro(CroRegistry& registry, Memory& memory, cons
     return trim_module(image, load.trim_level);
 }
 
-void unload_cro(CroRegistry& registry, Memory& memory, u32 base) {
+void unload_cro(CroRegistry& registry, memory::Memory& memory, u32 base) {
     const auto found = std::ranges::find(registry.loaded, base, &CroModule::base);
     if (found == registry.loaded.end()) return;
     const CroModule module = std::move(*found);
@@ -60,3 +62,5 @@ void unload_cro(CroRegistry& registry, Memory& memory, u32 base) {
     CroImage image(memory, base, module.size);
     undo_rebasing(image);
 }
+
+} // namespace core

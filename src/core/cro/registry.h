@@ -10,7 +10,11 @@
 
 #include "base/result.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
 
 /// What a module offers to others, kept here because trimming may free its tables.
 struct CroModule {
@@ -27,7 +31,7 @@ struct CroModule {
 };
 
 struct CroRegistry {
-    static constexpr size_t most_unresolved_names = 64;
+    static constexpr size_t max_unresolved_names = 64;
 
     /// The base of the executable's own description, which heads the two chains of modules.
     std::optional<u32> static_module;
@@ -64,11 +68,13 @@ struct CroLoad {
 };
 
 /// After a failure of either, nothing is registered, but what was rebased so far stays so.
-base::Result<void, CroError> register_static_module(CroRegistry& registry, Memory& memory, u32 base,
+base::Result<void, CroError> register_static_module(CroRegistry& registry, memory::Memory& memory, u32 base,
                                                     u32 size);
 /// Gives the size that the module still needs, or 0 when it was not trimmed.
-base::Result<u32, CroError> load_cro(CroRegistry& registry, Memory& memory, const CroLoad& load);
+base::Result<u32, CroError> load_cro(CroRegistry& registry, memory::Memory& memory, const CroLoad& load);
 
 /// Leads the imports of others back to their handlers and undoes the rebasing, but no relocation. Any address
 /// that is no module's base is ignored.
-void unload_cro(CroRegistry& registry, Memory& memory, u32 base);
+void unload_cro(CroRegistry& registry, memory::Memory& memory, u32 base);
+
+} // namespace core

@@ -3,12 +3,14 @@
 #include "core/cro/log.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
-using cro::RelocationType;
+using fs::cro::RelocationType;
 
-constexpr u32 record_size = cro::import_patches.entry_size;
-constexpr u32 longest_batch = 4097;
+constexpr u32 record_size = fs::cro::import_patches.entry_size;
+constexpr u32 max_batch_length = 4097;
 
 std::string type_name(RelocationType type) {
     switch (type) {
@@ -24,11 +26,11 @@ std::string type_name(RelocationType type) {
 std::optional<CroRelocation> read_relocation(const CroImage& image, u32 record) {
     const auto target = resolve_tag(image, bus_read32(image.memory, record));
     if (!target) return std::nullopt;
-    return CroRelocation{.type =
-                             cro::relocation_type(bus_read8(image.memory, record + cro::relocation_type_at)),
-                         .addend = bus_read32(image.memory, record + cro::addend_at),
-                         .write_address = *target,
-                         .target_address = *target};
+    return CroRelocation{
+        .type = fs::cro::relocation_type(bus_read8(image.memory, record + fs::cro::relocation_type_at)),
+        .addend = bus_read32(image.memory, record + fs::cro::addend_at),
+        .write_address = *target,
+        .target_address = *target};
 }
 
 void apply_record(const CroImage& image, u32 record, u32 symbol) {
@@ -38,7 +40,7 @@ void apply_record(const CroImage& image, u32 record, u32 symbol) {
 
 } // namespace
 
-void apply_relocation(Memory& memory, const CroRelocation& relocation, u32 symbol) {
+void apply_relocation(memory::Memory& memory, const CroRelocation& relocation, u32 symbol) {
     u32 value = symbol + relocation.addend;
     switch (relocation.type) {
     case RelocationType::Nothing: return;
@@ -51,42 +53,44 @@ void apply_relocation(Memory& memory, const CroRelocation& relocation, u32 symbo
 }
 
 void apply_internal_relocations(CroImage& image, std::optional<u32> data_in_image) {
-    for (const u32 record : image.entries(cro::internal_relocations)) {
+    for (const u32 record : image.entries(fs::cro::internal_relocations)) {
         const u32 tag = bus_read32(image.memory, record);
-        const auto target = cro_segment(image, cro::tag_segment(tag));
-        const auto source = cro_segment(image, bus_read8(image.memory, record + cro::source_segment_at));
+        const auto target = cro_segment(image, fs::cro::tag_segment(tag));
+        const auto source = cro_segment(image, bus_read8(image.memory, record + fs::cro::source_segment_at));
         auto relocation = read_relocation(image, record);
         if (!relocation || !target || !source) continue;
         if (data_in_image && target->kind == SegmentKind::Data)
-            relocation->write_address = *data_in_image + cro::tag_offset(tag);
+            relocation->write_address = *data_in_image + fs::cro::tag_offset(tag);
         apply_relocation(image.memory, *relocation, source->offset);
     }
 }
 
 void apply_relocation_batch(CroImage& importer, u32 batch, u32 symbol, bool resolved) {
     bool ended = false;
-    for (u32 index = 0; index < longest_batch && !ended; ++index) {
+    for (u32 index = 0; index < max_batch_length && !ended; ++index) {
         if (!importer.may_walk(record_size)) return;
         const u32 record = batch + index * record_size;
         apply_record(importer, record, symbol);
-        ended = bus_read8(importer.memory, record + cro::ends_batch_at) != 0;
+        ended = bus_read8(importer.memory, record + fs::cro::ends_batch_at) != 0;
     }
     if (!ended) cro_log.warn("CRO relocation batch at 0x{:08X} has no end marker", batch);
-    bus_write8(importer.memory, batch + cro::batch_resolved_at, resolved);
+    bus_write8(importer.memory, batch + fs::cro::batch_resolved_at, resolved);
 }
 
-bool is_batch_resolved(Memory& memory, u32 batch) {
-    return bus_read8(memory, batch + cro::batch_resolved_at) != 0;
+bool is_batch_resolved(memory::Memory& memory, u32 batch) {
+    return bus_read8(memory, batch + fs::cro::batch_resolved_at) != 0;
 }
 
 u32 unresolved_handler(const CroImage& image) {
-    return resolve_tag(image, cro_read_word(image, cro::unresolved_handler_at)).value_or(0);
+    return resolve_tag(image, cro_read_word(image, fs::cro::unresolved_handler_at)).value_or(0);
 }
 
 void reset_imports_to_unresolved(CroImage& image) {
     const u32 handler = unresolved_handler(image);
-    for (const u32 record : image.entries(cro::import_patches)) {
+    for (const u32 record : image.entries(fs::cro::import_patches)) {
         if (handler != 0) apply_record(image, record, handler);
-        bus_write8(image.memory, record + cro::batch_resolved_at, 0);
+        bus_write8(image.memory, record + fs::cro::batch_resolved_at, 0);
     }
 }
+
+} // namespace core

@@ -4,8 +4,10 @@
 
 #include "core/cro/image.h"
 
+namespace core {
+
 struct CroRelocation {
-    cro::RelocationType type = cro::RelocationType::Nothing;
+    fs::cro::RelocationType type = fs::cro::RelocationType::Nothing;
     u32 addend = 0;
     /// Where the word is written, and where it will be when the module runs.
     u32 write_address = 0;
@@ -13,15 +15,17 @@ struct CroRelocation {
 };
 
 /// Writes read-only pages too. What cannot be done is a warning.
-void apply_relocation(Memory& memory, const CroRelocation& relocation, u32 symbol);
+void apply_relocation(memory::Memory& memory, const CroRelocation& relocation, u32 symbol);
 
 /// Words of the data segment are written at `data_in_image` where that is given, since the title has yet to
 /// copy the data from there.
 void apply_internal_relocations(CroImage& image, std::optional<u32> data_in_image);
 
 void apply_relocation_batch(CroImage& importer, u32 batch, u32 symbol, bool resolved);
-bool is_batch_resolved(Memory& memory, u32 batch);
+bool is_batch_resolved(memory::Memory& memory, u32 batch);
 
 /// The function of the module that stands in for imports which nobody exports, or 0.
 u32 unresolved_handler(const CroImage& image);
 void reset_imports_to_unresolved(CroImage& image);
+
+} // namespace core

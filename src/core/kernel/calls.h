@@ -9,13 +9,15 @@
 #include "core/kernel/kernel.h"
 #include "core/kernel/results.h"
 
+namespace core {
+
 inline constexpr base::Log svc_log{"morvek_core::kernel::svc"};
 
 struct SystemCall {
     std::string_view name;
     System& system;
     Kernel& kernel;
-    Memory& memory;
+    memory::Memory& memory;
     /// Arguments in, results out.
     std::array<u32, 16>& r;
     /// The cycle at which the call was made.
@@ -66,3 +68,5 @@ Body control_memory, query_memory, create_memory_block, map_memory_block, unmap_
 Body get_system_info, get_process_info, get_resource_limit, get_resource_limits, get_resource_usage;
 
 } // namespace svc
+
+} // namespace core

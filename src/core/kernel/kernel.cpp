@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace core {
+
 namespace {
 
 bool names_only_slots_below(const KernelObject& object, size_t thread_count) {
@@ -74,3 +76,5 @@ bool Kernel::valid() const {
     const auto is_free = [&](ObjectId id) { return id < objects.slots.size() && !objects.live(id); };
     return std::ranges::all_of(objects.slots, sound_slot) && std::ranges::all_of(objects.free_ids, is_free);
 }
+
+} // namespace core

@@ -12,10 +12,15 @@
 
 #include "core/guest_time.h"
 #include "core/kernel/object.h"
+#include "core/kernel/page_pool.h"
 #include "core/kernel/thread.h"
-#include "core/services/page_pool.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
+
 struct System;
 
 /// A thread that has run longer than this lets others of no higher priority run now and then.
@@ -95,7 +100,7 @@ struct Kernel {
     /// Those that have not exited.
     u32 live_thread_count() const;
     /// The thread is ready to run and has its zeroed thread-local storage.
-    ThreadSlot create_thread(Memory& memory, ThreadStart start);
+    ThreadSlot create_thread(memory::Memory& memory, ThreadStart start);
     /// Its mutexes go to whoever waits for them.
     void exit_thread(ThreadSlot slot);
     u32 alloc_tls();
@@ -139,8 +144,10 @@ struct Kernel {
     /// Whether a thread waits for the object, or could run ahead of the current one.
     bool pick_ready_thread(ObjectId id) const;
     /// One pass: fires timers, ends waits, picks a thread and loads it. Says whether the thread changed.
-    bool schedule(Cpu& cpu, u64 now);
+    bool schedule(cpu::Cpu& cpu, u64 now);
 };
 
 /// A scheduling pass, after which the thread that runs finds the outcome of its wait in its registers.
 void reschedule(System& system);
+
+} // namespace core

@@ -5,6 +5,8 @@
 #include "core/kernel/kernel.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::kernel"};
@@ -14,12 +16,12 @@ constexpr u32 tls_base = 0x1FF82000;
 constexpr u32 tls_size = 0x200;
 
 /// Eight threads share a page; the first of them brings it.
-void prepare_tls(Memory& memory, u32 address) {
+void prepare_tls(memory::Memory& memory, u32 address) {
     if (memory.is_mapped(address)) return memory.write_bytes(address, std::array<u8, tls_size>{});
-    const auto page = take_pages(memory, FcramRegion::base, page_size, PageSearch::upwards);
+    const auto page = take_pages(memory, FcramRegion::base, memory::page_size, PageSearch::upwards);
     if (!page) return core_logger.error("out of memory allocating a TLS page");
-    memory.map_physical(address & ~page_offset_mask, *page, page_size, permission::read_write,
-                        MemoryState::Locked);
+    memory.map_physical(address & ~memory::page_offset_mask, *page, memory::page_size,
+                        memory::permission::read_write, memory::MemoryState::Locked);
 }
 
 /// That of an exited thread which no handle and no wait names any more.
@@ -57,9 +59,9 @@ ThreadSlot vacant_thread_slot(Kernel& kernel) {
 ThreadContext first_context(const ThreadStart& start, u32 tls_address) {
     ThreadContext context;
     context.r[0] = start.argument;
-    context.r[reg_sp] = start.stack_top;
-    context.r[reg_lr] = thread_exit_address;
-    context.r[reg_pc] = start.entry & ~1u;
+    context.r[cpu::reg_sp] = start.stack_top;
+    context.r[cpu::reg_lr] = thread_exit_address;
+    context.r[cpu::reg_pc] = start.entry & ~1u;
     context.cpsr.thumb = bit(start.entry, 0);
     context.tls_register = tls_address;
     return context;
@@ -81,7 +83,7 @@ u32 Kernel::alloc_tls() {
     return free_tls.extract(free_tls.begin()).value();
 }
 
-ThreadSlot Kernel::create_thread(Memory& memory, ThreadStart start) {
+ThreadSlot Kernel::create_thread(memory::Memory& memory, ThreadStart start) {
     const ThreadSlot slot = vacant_thread_slot(*this);
     const u32 id = next_thread_id++;
     const u32 tls_address = alloc_tls();
@@ -121,3 +123,5 @@ void Kernel::exit_thread(ThreadSlot slot) {
     if (current == slot) current.reset();
     reschedule_requested = true;
 }
+
+} // namespace core

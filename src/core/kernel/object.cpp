@@ -2,6 +2,8 @@
 
 #include <array>
 
+namespace core {
+
 std::string_view kind_name(const KernelObject& object) {
     static constexpr std::array<std::string_view, std::variant_size_v<KernelObject>> names = {
         "Thread",       "Event",         "Mutex",      "Semaphore", "Timer",        "AddressArbiter",
@@ -56,3 +58,5 @@ std::optional<ObjectId> HandleTable::find(Handle handle) const {
     if (entry == targets.end()) return std::nullopt;
     return entry->second;
 }
+
+} // namespace core

@@ -12,6 +12,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 /// A place in the object table. The id of a freed object is the next one to be used again.
 using ObjectId = u32;
 /// A title's name for an object; never used twice.
@@ -146,3 +148,5 @@ struct HandleTable {
     std::optional<ObjectId> close(ObjectTable& objects, Handle handle);
     std::optional<ObjectId> find(Handle handle) const;
 };
+
+} // namespace core

@@ -3,6 +3,8 @@
 
 #include "core/result_code.h"
 
+namespace core {
+
 namespace svc_result {
 
 inline constexpr ResultCode success{0};
@@ -16,3 +18,5 @@ inline constexpr ResultCode unaligned_size{0xE0E01BF2};
 inline constexpr ResultCode unmapped_address{0xE0E01BF5};
 
 } // namespace svc_result
+
+} // namespace core

@@ -6,6 +6,8 @@
 #include "core/kernel/results.h"
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 bool slice_used_up(const ThreadRecord& thread, u64 now) {
@@ -71,12 +73,12 @@ ThreadRecord& share_the_processor(Kernel& kernel, ThreadRecord& picked, u64 now)
     return *other;
 }
 
-void switch_out(ThreadRecord& thread, const Cpu& cpu) {
+void switch_out(ThreadRecord& thread, const cpu::Cpu& cpu) {
     thread.context = {cpu.r, cpu.cpsr, cpu.vfp, cpu.fpscr, cpu.fpexc, cpu.tpidruro};
     if (thread.state == ThreadState::running) thread.state = ThreadState::ready;
 }
 
-void switch_in(const ThreadContext& context, Cpu& cpu) {
+void switch_in(const ThreadContext& context, cpu::Cpu& cpu) {
     cpu.r = context.r;
     cpu.cpsr = context.cpsr;
     cpu.vfp = context.vfp;
@@ -86,7 +88,7 @@ void switch_in(const ThreadContext& context, Cpu& cpu) {
     cpu.exclusive.reset();
 }
 
-void complete_wait(ThreadRecord& thread, Cpu& cpu) {
+void complete_wait(ThreadRecord& thread, cpu::Cpu& cpu) {
     const auto result = std::exchange(thread.wait_result, std::nullopt);
     const auto origin = std::exchange(thread.wait_origin, std::nullopt);
     if (!result || !origin) return;
@@ -120,7 +122,7 @@ bool Kernel::pick_ready_thread(ObjectId id) const {
            });
 }
 
-bool Kernel::schedule(Cpu& cpu, u64 now) {
+bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
     fire_timers(now);
     for (ThreadRecord& thread : threads) wake_if_due(*this, thread, now);
     end_pulses(*this);
@@ -150,3 +152,5 @@ void reschedule(System& system) {
     }
     if (ThreadRecord* thread = kernel.current_thread()) complete_wait(*thread, system.cpu);
 }
+
+} // namespace core

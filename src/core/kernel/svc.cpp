@@ -4,6 +4,8 @@
 #include "core/kernel/calls.h"
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 struct Entry {
@@ -80,7 +82,7 @@ ResultCode unimplemented(const SystemCall& call, u32 number) {
 } // namespace
 
 u32 SystemCall::caller() const {
-    return r[reg_pc] - (system.cpu.cpsr.thumb ? 4 : 8);
+    return r[cpu::reg_pc] - (system.cpu.cpsr.thumb ? 4 : 8);
 }
 
 ResultCode SystemCall::refuse_handle(Handle handle) const {
@@ -99,7 +101,7 @@ void dispatch_svc(System& system, u32 number) {
     if (svc_log.enabled(base::LogLevel::trace)) {
         svc_log.trace("[{}] svc 0x{:02X} r0={:08X} r1={:08X} r2={:08X} r3={:08X} @0x{:08X} lr 0x{:08X}",
                       call.kernel.current_thread_name(), number, call.r[0], call.r[1], call.r[2], call.r[3],
-                      call.caller(), call.r[reg_lr]);
+                      call.caller(), call.r[cpu::reg_lr]);
     }
     const CallResult result = entry.body ? entry.body(call) : unimplemented(call, number);
     if (result) call.r[0] = result->raw;
@@ -109,3 +111,5 @@ bool svc_in_place_setting() {
     static const bool in_place = base::environment_variable("MORVEK_SVC_IN_PLACE") != "0";
     return in_place;
 }
+
+} // namespace core

@@ -6,6 +6,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 struct System;
 
 /// What reading the clock costs, whoever answers the call.
@@ -23,3 +25,5 @@ void dispatch_svc(System& system, u32 number);
 
 /// Whether translated code may have calls answered without leaving it: unless MORVEK_SVC_IN_PLACE is "0".
 bool svc_in_place_setting();
+
+} // namespace core

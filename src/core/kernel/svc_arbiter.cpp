@@ -3,6 +3,8 @@
 #include "core/kernel/calls.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 struct ArbitrationType {
@@ -101,3 +103,5 @@ CallResult svc::arbitrate_address(const SystemCall& call) {
     }
     return svc_result::success;
 }
+
+} // namespace core

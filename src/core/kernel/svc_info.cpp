@@ -4,6 +4,8 @@
 #include "core/kernel/calls.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 enum class SystemInfo : u32 { used_memory = 0, thread_count = 2, kernel_processes = 26 };
@@ -26,7 +28,7 @@ struct ResourceValues {
     u32 current = 0;
 };
 
-constexpr u32 most_resources_in_a_query = 64;
+constexpr u32 max_resources_in_a_query = 64;
 
 ResourceValues values_of(const SystemCall& call, Resource resource) {
     const FcramRegion region = call.kernel.application_region;
@@ -48,7 +50,7 @@ ResourceValues values_of(const SystemCall& call, Resource resource) {
 ResultCode resource_limit_values(const SystemCall& call, u32 ResourceValues::*which) {
     const u32 values = call.r[0];
     const u32 names = call.r[2];
-    for (u32 index = 0; index < std::min(call.r[3], most_resources_in_a_query); ++index) {
+    for (u32 index = 0; index < std::min(call.r[3], max_resources_in_a_query); ++index) {
         const Resource resource{read_word(call.memory, names, index)};
         write_word(call.memory, values, 2 * index, values_of(call, resource).*which);
         write_word(call.memory, values, 2 * index + 1, 0);
@@ -71,7 +73,7 @@ u32 system_info(const SystemCall& call, u32 type, u32 parameter) {
 u32 process_info(const SystemCall& call, ProcessInfo info) {
     switch (info) {
     case ProcessInfo::used_memory: return used_bytes(call.memory, call.kernel.application_region);
-    case ProcessInfo::linear_to_physical: return fcram_base - call.kernel.linear_base;
+    case ProcessInfo::linear_to_physical: return memory::fcram_base - call.kernel.linear_base;
     }
     return 0;
 }
@@ -104,3 +106,5 @@ CallResult svc::get_resource_limits(const SystemCall& call) {
 CallResult svc::get_resource_usage(const SystemCall& call) {
     return resource_limit_values(call, &ResourceValues::current);
 }
+
+} // namespace core

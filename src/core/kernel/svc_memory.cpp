@@ -2,8 +2,11 @@
 #include <algorithm>
 
 #include "core/kernel/calls.h"
-#include "core/services/shared_font/shared_font.h"
+
+#include "core/services/mapped_blocks.h"
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -19,16 +22,16 @@ bool fits_address_space(u32 address, u64 size) {
 }
 
 /// Every mapping is readable. An empty one is not made: it would take the place of the region at its address.
-void map_range(Memory& memory, u32 address, u32 physical_address, u32 size, u32 permissions,
-               MemoryState state) {
+void map_range(memory::Memory& memory, u32 address, u32 physical_address, u32 size, u32 permissions,
+               memory::MemoryState state) {
     if (size == 0) return;
-    const u32 allowed = permissions & (permission::write | permission::execute);
-    memory.map_physical(address, physical_address, size, allowed | permission::read, state);
+    const u32 allowed = permissions & (memory::permission::write | memory::permission::execute);
+    memory.map_physical(address, physical_address, size, allowed | memory::permission::read, state);
 }
 
 /// The parts of the regions that lie in a range, in ascending order.
-std::vector<MemoryRegion> mapped_runs(const Memory& memory, u32 address, u32 size) {
-    std::vector<MemoryRegion> runs;
+std::vector<memory::MemoryRegion> mapped_runs(const memory::Memory& memory, u32 address, u32 size) {
+    std::vector<memory::MemoryRegion> runs;
     for (const auto& [base, region] : memory.regions) {
         const u32 start = std::max(base, address);
         const u64 end = std::min(region.end(), u64{address} + size);
@@ -39,10 +42,10 @@ std::vector<MemoryRegion> mapped_runs(const Memory& memory, u32 address, u32 siz
     return runs;
 }
 
-void free_memory(Memory& memory, u32 address, u32 size) {
-    for (const MemoryRegion& run : mapped_runs(memory, address, size)) {
+void free_memory(memory::Memory& memory, u32 address, u32 size) {
+    for (const memory::MemoryRegion& run : mapped_runs(memory, address, size)) {
         // The pages behind anything else have another owner.
-        if (run.state == MemoryState::Private || run.state == MemoryState::Continuous) {
+        if (run.state == memory::MemoryState::Private || run.state == memory::MemoryState::Continuous) {
             give_back_pages(memory, run.physical_address, run.size);
         }
     }
@@ -58,8 +61,8 @@ ResultCode allocate_linear(const SystemCall& call, u32 size, u32 permissions) {
         svc_log.error("out of linear memory allocating 0x{:X}", size);
         return svc_result::out_of_memory;
     }
-    const u32 address = kernel.linear_base + (*pages - fcram_base);
-    map_range(call.memory, address, *pages, size, permissions, MemoryState::Continuous);
+    const u32 address = kernel.linear_base + (*pages - memory::fcram_base);
+    map_range(call.memory, address, *pages, size, permissions, memory::MemoryState::Continuous);
     kernel.linear_end = std::max(kernel.linear_end, address + size);
     svc_log.debug("linear alloc 0x{:X} -> va 0x{:08X} pa 0x{:08X}", size, address, *pages);
     call.r[1] = address;
@@ -76,7 +79,7 @@ ResultCode allocate_heap(const SystemCall& call, u32 wanted_address, u32 size, u
         svc_log.error("out of heap memory allocating 0x{:X}", size);
         return svc_result::out_of_memory;
     }
-    map_range(call.memory, address, *pages, size, permissions, MemoryState::Private);
+    map_range(call.memory, address, *pages, size, permissions, memory::MemoryState::Private);
     kernel.heap_end = std::max(kernel.heap_end, address + size);
     svc_log.debug("heap alloc 0x{:X} at 0x{:08X}", size, address);
     call.r[1] = address;
@@ -84,37 +87,26 @@ ResultCode allocate_heap(const SystemCall& call, u32 wanted_address, u32 size, u
 }
 
 /// Run by run, since neighbours in the heap are not neighbours in physical memory.
-ResultCode alias_memory(Memory& memory, u32 address, u32 source, u32 size, u32 permissions) {
+ResultCode alias_memory(memory::Memory& memory, u32 address, u32 source, u32 size, u32 permissions) {
     if (!find_region(memory, source) || !memory.is_range_mapped(source, size)) {
         svc_log.warn("svcControlMemory MAP of unmapped source 0x{:08X}", source);
         return svc_result::unmapped_address;
     }
     if (!fits_address_space(address, size)) return svc_result::out_of_memory;
-    for (const MemoryRegion& run : mapped_runs(memory, source, size)) {
+    for (const memory::MemoryRegion& run : mapped_runs(memory, source, size)) {
         map_range(memory, address + (run.base - source), run.physical_address, run.size,
-                  permissions | permission::write, MemoryState::Aliased);
+                  permissions | memory::permission::write, memory::MemoryState::Aliased);
     }
     return svc_result::success;
 }
 
-std::optional<u32> find_unmapped_range(const Memory& memory, u32 size) {
+std::optional<u32> find_unmapped_range(const memory::Memory& memory, u32 size) {
     u64 start = shared_area_base;
-    for (u64 page = start; page < start + size; page += page_size) {
+    for (u64 page = start; page < start + size; page += memory::page_size) {
         if (page == address_space_size) return std::nullopt;
-        if (memory.is_mapped(static_cast<u32>(page))) start = page + page_size;
+        if (memory.is_mapped(static_cast<u32>(page))) start = page + memory::page_size;
     }
     return static_cast<u32>(start);
-}
-
-/// Some services work in the title's view of their block, which they know by its name.
-void announce_mapping(System& system, const SharedMemory& block) {
-    if (block.name == "GSP") system.gsp.shared_memory_address = *block.mapped_at;
-    if (block.name == "HID") {
-        system.hid.shared_memory_address = *block.mapped_at;
-        system.hid.shared_memory_physical = block.physical_address;
-    }
-    if (block.name == "SharedFont")
-        relocate_shared_font(system.memory, *block.mapped_at, block.physical_address, block.size);
 }
 
 } // namespace
@@ -124,7 +116,7 @@ CallResult svc::control_memory(const SystemCall& call) {
     const u32 address = call.r[1];
     const u32 size = call.r[3];
     const u32 permissions = call.r[4];
-    if (size % page_size != 0) {
+    if (size % memory::page_size != 0) {
         svc_log.warn("svcControlMemory with unaligned size 0x{:X}", size);
         return svc_result::unaligned_size;
     }
@@ -143,7 +135,7 @@ CallResult svc::control_memory(const SystemCall& call) {
 }
 
 CallResult svc::query_memory(const SystemCall& call) {
-    const MemoryInfo info = call.memory.query(call.r[2]);
+    const memory::MemoryInfo info = call.memory.query(call.r[2]);
     call.r[1] = info.base;
     call.r[2] = info.size;
     call.r[3] = info.permissions;
@@ -157,7 +149,7 @@ CallResult svc::create_memory_block(const SystemCall& call) {
     SharedMemory block{
         .name = fmt::format("MemoryBlock@{:08X}", address), .address = address, .size = call.r[2]};
     if (address != 0) {
-        const MemoryRegion* region = find_region(call.memory, address);
+        const memory::MemoryRegion* region = find_region(call.memory, address);
         if (!region || !call.memory.is_range_mapped(address, block.size)) return svc_result::unmapped_address;
         block.physical_address = region->physical_address + (address - region->base);
     } else {
@@ -180,7 +172,8 @@ CallResult svc::map_memory_block(const SystemCall& call) {
     const auto address = wanted_address != 0 ? wanted_address : find_unmapped_range(call.memory, block->size);
     if (!address || !fits_address_space(*address, block->size)) return svc_result::out_of_memory;
 
-    map_range(call.memory, *address, block->physical_address, block->size, call.r[2], MemoryState::Shared);
+    map_range(call.memory, *address, block->physical_address, block->size, call.r[2],
+              memory::MemoryState::Shared);
     block->mapped_at = address;
     announce_mapping(call.system, *block);
     svc_log.debug("mapped {} block handle 0x{:X} at 0x{:08X} (0x{:X} bytes)", block->name, handle, *address,
@@ -191,7 +184,9 @@ CallResult svc::map_memory_block(const SystemCall& call) {
 CallResult svc::unmap_memory_block(const SystemCall& call) {
     // Mapping rounded the size up, and unmapping would round it down.
     if (const SharedMemory* block = call.kernel.resolve<SharedMemory>(call.r[0])) {
-        call.memory.unmap(call.r[1], static_cast<u32>(align_up(block->size, page_size)));
+        call.memory.unmap(call.r[1], static_cast<u32>(align_up(block->size, memory::page_size)));
     }
     return svc_result::success;
 }
+
+} // namespace core

@@ -6,10 +6,12 @@
 #include "core/kernel/calls.h"
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
-constexpr u32 longest_debug_string = 4096;
-constexpr u32 longest_port_name = 12;
+constexpr u32 max_debug_string_length = 4096;
+constexpr u32 max_port_name_length = 12;
 constexpr size_t trail_shown_at_break = 24;
 /// What a service takes to answer; other threads run meanwhile.
 constexpr u64 request_cycles = 10'456;
@@ -55,7 +57,7 @@ CallResult svc::break_execution(const SystemCall& call) {
 }
 
 CallResult svc::output_debug_string(const SystemCall& call) {
-    std::vector<u8> bytes(std::min(call.r[1], longest_debug_string));
+    std::vector<u8> bytes(std::min(call.r[1], max_debug_string_length));
     call.memory.read_bytes(call.r[0], bytes);
     const std::string text = base::lossy_utf8(base::text_of(bytes));
     svc_log.info("[guest] {}", text);
@@ -89,7 +91,7 @@ CallResult svc::duplicate_handle(const SystemCall& call) {
 }
 
 CallResult svc::connect_to_port(const SystemCall& call) {
-    const std::string name = call.memory.read_cstring(call.r[1], longest_port_name);
+    const std::string name = call.memory.read_cstring(call.r[1], max_port_name_length);
     svc_log.debug("svcConnectToPort(\"{}\")", name);
     return call.hand_out(ClientPort{name}, name);
 }
@@ -119,3 +121,5 @@ CallResult svc::send_sync_request(const SystemCall& call) {
     if (thread && thread->state == ThreadState::running) kernel.sleep(request_cycles, call.system.cpu.cycles);
     return svc_result::success;
 }
+
+} // namespace core

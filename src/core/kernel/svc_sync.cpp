@@ -5,9 +5,11 @@
 #include "core/kernel/calls.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
-constexpr u32 most_handles_in_a_wait = 256;
+constexpr u32 max_handles_in_a_wait = 256;
 
 ResetType reset_type_from(u32 argument) {
     if (argument == 1) return ResetType::sticky;
@@ -126,11 +128,11 @@ CallResult svc::wait_synchronization_1(const SystemCall& call) {
 CallResult svc::wait_synchronization_n(const SystemCall& call) {
     call.kernel.tick_timers(call.now);
     const u32 count = call.r[2];
-    if (count > most_handles_in_a_wait) {
-        svc_log.warn("svcWaitSynchronizationN on {} handles, more than {}", count, most_handles_in_a_wait);
+    if (count > max_handles_in_a_wait) {
+        svc_log.warn("svcWaitSynchronizationN on {} handles, more than {}", count, max_handles_in_a_wait);
         return svc_result::invalid_handle;
     }
-    std::array<ObjectId, most_handles_in_a_wait> ids;
+    std::array<ObjectId, max_handles_in_a_wait> ids;
     for (u32 index = 0; index < count; ++index) {
         const Handle handle = read_word(call.memory, call.r[1], index);
         const auto id = call.kernel.resolve_handle(handle);
@@ -142,3 +144,5 @@ CallResult svc::wait_synchronization_n(const SystemCall& call) {
     }
     return wait_for(call, {ids.data(), count}, call.r[3] != 0, call.pair(4, 0), WaitOrigin::wait_many);
 }
+
+} // namespace core

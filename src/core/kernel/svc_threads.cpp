@@ -3,6 +3,8 @@
 
 #include "core/kernel/calls.h"
 
+namespace core {
+
 namespace {
 
 /// How long a thread that yields stays out of the way, so that less urgent ones get to run too.
@@ -78,3 +80,5 @@ CallResult svc::get_thread_id(const SystemCall& call) {
     call.r[1] = thread->id;
     return svc_result::success;
 }
+
+} // namespace core

@@ -10,6 +10,8 @@
 #include "core/kernel/object.h"
 #include "cpu/cpu.h"
 
+namespace core {
+
 /// A thread's entry function returns to this address, which ends the thread.
 inline constexpr u32 thread_exit_address = 0xFFFFFFF0;
 /// 0 is the most urgent.
@@ -37,7 +39,7 @@ enum class WaitOrigin : u8 { wait_one, wait_many, arbitrate };
 
 struct ThreadContext {
     std::array<u32, 16> r{};
-    Psr cpsr;
+    cpu::Psr cpsr;
     std::array<u32, 32> vfp{};
     u32 fpscr = 0;
     u32 fpexc = 0x40000000;
@@ -90,3 +92,5 @@ struct ThreadStart {
     u32 priority = 0;
     i32 processor = 0;
 };
+
+} // namespace core

@@ -3,6 +3,8 @@
 
 #include "core/kernel/kernel.h"
 
+namespace core {
+
 namespace {
 
 bool is_due(const Timer* timer, u64 now) {
@@ -66,3 +68,5 @@ std::optional<u64> Kernel::next_deadline() const {
     }
     return earliest;
 }
+
+} // namespace core

@@ -3,6 +3,8 @@
 
 #include "core/kernel/kernel.h"
 
+namespace core {
+
 bool Kernel::object_signaled(ObjectId id, ThreadSlot slot) const {
     const KernelObject* object = objects.find(id);
     if (!object) return true;
@@ -109,3 +111,5 @@ bool Kernel::has_waiter(ObjectId id) const {
                std::ranges::find(thread.waiting_on, id) != thread.waiting_on.end();
     });
 }
+
+} // namespace core

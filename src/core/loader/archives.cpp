@@ -4,35 +4,37 @@
 #include "core/loader/log.h"
 #include "fs/region.h"
 
+namespace core {
+
 namespace {
 
 using base::path_to_text;
 using std::filesystem::path;
 
 struct Archive {
-    Cia cia;
-    std::shared_ptr<const RomImage> image;
+    fs::Cia cia;
+    std::shared_ptr<const fs::RomImage> image;
 };
 
 struct Update {
-    Cia cia;
-    Ncch partition;
+    fs::Cia cia;
+    fs::Ncch partition;
 };
 
-FsError malformed(std::string_view reason) {
-    return {fs_error::MalformedCia{reason}};
+fs::FsError malformed(std::string_view reason) {
+    return {fs::fs_error::MalformedCia{reason}};
 }
 
-FsResult<Archive> open_archive(const path& file, std::string_view if_no_archive) {
-    auto image = RomImage::open(file);
+fs::FsResult<Archive> open_archive(const path& file, std::string_view if_no_archive) {
+    auto image = fs::RomImage::open(file);
     TRY(image);
-    if (!is_cia((*image)->bytes())) return malformed(if_no_archive);
-    auto cia = parse_cia((*image)->bytes());
+    if (!fs::is_cia((*image)->bytes())) return malformed(if_no_archive);
+    auto cia = fs::parse_cia((*image)->bytes());
     TRY(cia);
     return Archive{std::move(*cia), std::move(*image)};
 }
 
-FsResult<Update> open_update(const path& file) {
+fs::FsResult<Update> open_update(const path& file) {
     auto archive = open_archive(file, "an update comes as a CIA");
     TRY(archive);
     if (!archive->cia.is_update()) return malformed("it is not an update");
@@ -41,36 +43,36 @@ FsResult<Update> open_update(const path& file) {
     return Update{std::move(archive->cia), std::move(*partition)};
 }
 
-FsResult<DlcTitle> open_dlc(const path& file) {
+fs::FsResult<DlcTitle> open_dlc(const path& file) {
     auto archive = open_archive(file, "DLC comes as a CIA");
     TRY(archive);
     if (!archive->cia.is_dlc()) return malformed("it is not DLC");
-    for (const ContentChunk& content : archive->cia.contents)
-        if (content.present && content.is_encrypted()) return FsError{fs_error::EncryptedCia{}};
+    for (const fs::ContentChunk& content : archive->cia.contents)
+        if (content.present && content.is_encrypted()) return fs::FsError{fs::fs_error::EncryptedCia{}};
     return DlcTitle{std::move(archive->cia), std::move(archive->image)};
 }
 
-void warn_if_shorter(const RomImage& image, u64 stated_end) {
+void warn_if_shorter(const fs::RomImage& image, u64 stated_end) {
     if (stated_end <= image.bytes().size()) return;
     loader_log.warn("{} is cut short, {} bytes are missing, its download or copy may not have finished",
                     path_to_text(image.path()), stated_end - image.bytes().size());
 }
 
-u64 end_of_contents(const Cia& cia) {
+u64 end_of_contents(const fs::Cia& cia) {
     u64 end = 0;
-    for (const ContentChunk& content : cia.contents)
-        if (content.present) end = saturating_add(content.offset, content.size);
+    for (const fs::ContentChunk& content : cia.contents)
+        if (content.present) end = fs::saturating_add(content.offset, content.size);
     return end;
 }
 
 } // namespace
 
-void warn_if_cut_short(const Ncch& partition) {
-    const NcchArea& last = partition.romfs ? partition.header.romfs : partition.header.exefs;
+void warn_if_cut_short(const fs::Ncch& partition) {
+    const fs::NcchArea& last = partition.romfs ? partition.header.romfs : partition.header.exefs;
     warn_if_shorter(*partition.image, partition.offset + last.offset + last.size);
 }
 
-bool load_update(Ncch& game, const path& file) {
+bool load_update(fs::Ncch& game, const path& file) {
     auto update = open_update(file);
     if (!update) {
         loader_log.warn("the update {} can't be read, {}, playing without it", path_to_text(file),
@@ -82,26 +84,27 @@ bool load_update(Ncch& game, const path& file) {
                         update->cia.title_id);
         return false;
     }
-    loader_log.info("the update to v{} from {}", title_version_text(update->cia.title_version),
+    loader_log.info("the update to v{} from {}", fs::title_version_text(update->cia.title_version),
                     path_to_text(file));
     warn_if_cut_short(update->partition);
     game.link_update(std::move(update->partition));
     return true;
 }
 
-std::vector<DlcTitle> load_dlc(const Ncch& game, std::span<const path> paths) {
+std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const path> paths) {
     std::vector<DlcTitle> accepted;
     for (const path& file : paths) {
         auto dlc = open_dlc(file);
         if (!dlc) {
             loader_log.warn("the DLC {} can't be read, {}, playing without it", path_to_text(file),
                             dlc.error());
-        } else if (const Cia& cia = dlc->cia; !cia.belongs_to(game.header.program_id)) {
+        } else if (const fs::Cia& cia = dlc->cia; !cia.belongs_to(game.header.program_id)) {
             loader_log.warn("{} is DLC of {:016X}, not this game, it is left out", path_to_text(file),
                             cia.title_id);
         } else {
-            loader_log.info("DLC v{} from {}, {} of its {} contents", title_version_text(cia.title_version),
-                            path_to_text(file), std::ranges::count_if(cia.contents, &ContentChunk::present),
+            loader_log.info("DLC v{} from {}, {} of its {} contents",
+                            fs::title_version_text(cia.title_version), path_to_text(file),
+                            std::ranges::count_if(cia.contents, &fs::ContentChunk::present),
                             cia.contents.size());
             warn_if_shorter(*dlc->image, end_of_contents(cia));
             accepted.push_back(std::move(*dlc));
@@ -109,3 +112,5 @@ std::vector<DlcTitle> load_dlc(const Ncch& game, std::span<const path> paths) {
     }
     return accepted;
 }
+
+} // namespace core

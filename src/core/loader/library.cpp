@@ -7,11 +7,13 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 /// For code that cannot check itself against the guest's.
 base::Result<void> require_original_code(const System& system, const std::string& library) {
-    const Ncch& game = *system.title.game;
+    const fs::Ncch& game = *system.title.game;
     if (const auto code = patched_code(game, system.config.data_dir); code && code->changed_by_mod)
         return base::fail("a mod changed the game's code and {} can't tell where", library);
     if (game.update) return base::fail("the update changed the game's code and {} can't tell where", library);
@@ -20,20 +22,20 @@ base::Result<void> require_original_code(const System& system, const std::string
 
 } // namespace
 
-std::optional<std::filesystem::path> find_recompiled_library(const System& system, const Ncch& game) {
+std::optional<std::filesystem::path> find_recompiled_library(const System& system, const fs::Ncch& game) {
     if (!system.config.recompiled) return std::nullopt;
     const u64 program_id = game.header.program_id;
-    auto library = abi::find_library_file(program_id);
+    auto library = contract::find_library_file(program_id);
     if (!library)
         loader_log.info("no recompiled code for {:016X}, interpreting, tolvane build makes it", program_id);
     return library;
 }
 
-std::string describe_code(const abi::LoadedCode& code) {
+std::string describe_code(const contract::LoadedCode& code) {
     return fmt::format("{} entry points, {} modules", code.entries.size(), code.modules.size());
 }
 
-void install_code(System& system, abi::LoadedCode code) {
+void install_code(System& system, contract::LoadedCode code) {
     CodeRegistry& registry = system.recompiled.registry.emplace(activate_code(std::move(code)));
     if (const u64 changed = count_changed_functions(registry, system.memory)) {
         loader_log.warn(
@@ -45,9 +47,9 @@ void install_code(System& system, abi::LoadedCode code) {
         mark_changed_stale(registry, module.name, module.base, system.memory);
 }
 
-void record_interpreted(System& system, const std::filesystem::path& library, const ExHeader& exheader) {
+void record_interpreted(System& system, const std::filesystem::path& library, const fs::ExHeader& exheader) {
     const u32 start = exheader.text.address;
-    system.recompiled.hints = open_hints(library, start, start + exheader.text.pages * page_size);
+    system.recompiled.hints = open_hints(library, start, start + exheader.text.pages * memory::page_size);
 }
 
 base::Result<void> hot_swap_library(System& system, const std::filesystem::path& path) {
@@ -65,7 +67,7 @@ base::Result<void> hot_swap_library(System& system, const std::filesystem::path&
     system.recompiled.spin.learned.reset();
 
     const std::string name = base::path_to_text(path);
-    auto code = abi::open_library(path);
+    auto code = contract::open_library(path);
     if (!code) return base::fail("could not load {}, {}", name, code.error());
     if (!code->origins) TRY(require_original_code(system, name));
 
@@ -74,3 +76,5 @@ base::Result<void> hot_swap_library(System& system, const std::filesystem::path&
     record_interpreted(system, path, system.title.game->exheader);
     return {};
 }
+
+} // namespace core

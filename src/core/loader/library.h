@@ -8,22 +8,29 @@
 #include "base/result.h"
 #include "recompiler/abi/library.h"
 
+namespace fs {
 struct ExHeader;
 struct Ncch;
+} // namespace fs
+
+namespace core {
+
 struct System;
 
 /// The library beside the program, or the installed one. Nothing when the title is to be interpreted.
-std::optional<std::filesystem::path> find_recompiled_library(const System& system, const Ncch& game);
+std::optional<std::filesystem::path> find_recompiled_library(const System& system, const fs::Ncch& game);
 
 /// How many entry points and modules it has, for the log.
-std::string describe_code(const abi::LoadedCode& code);
+std::string describe_code(const contract::LoadedCode& code);
 
 /// The title runs on this code from now on, but for the functions that do not match its memory.
-void install_code(System& system, abi::LoadedCode code);
+void install_code(System& system, contract::LoadedCode code);
 
 /// From now on, where the title's executable is interpreted goes into the library's hints file.
-void record_interpreted(System& system, const std::filesystem::path& library, const ExHeader& exheader);
+void record_interpreted(System& system, const std::filesystem::path& library, const fs::ExHeader& exheader);
 
 /// Between two frames, replaces the title's code by the library's; the path may be that of the old one. When
 /// the library itself is refused, the old code is gone too and the title is interpreted.
 base::Result<void> hot_swap_library(System& system, const std::filesystem::path& path);
+
+} // namespace core

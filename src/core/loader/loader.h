@@ -12,7 +12,12 @@
 #include "fs/cia.h"
 #include "fs/title.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
+
 struct System;
 
 /// The main thread's stack ends here.
@@ -24,33 +29,35 @@ inline constexpr u32 shared_page_address = 0x1FF81000;
 
 /// An archive of add-on content.
 struct DlcTitle {
-    Cia cia;
-    std::shared_ptr<const RomImage> image;
+    fs::Cia cia;
+    std::shared_ptr<const fs::RomImage> image;
 };
 
 struct LoadedTitle {
     /// With its update and its mods' overlay. Absent until boot is over.
-    std::optional<Ncch> game;
+    std::optional<fs::Ncch> game;
     std::vector<DlcTitle> dlc;
 };
 
 /// A file that ends early may still open and play, up to where the title reads what is missing. This says so
 /// in the log, where the cause of that is looked for.
-void warn_if_cut_short(const Ncch& partition);
+void warn_if_cut_short(const fs::Ncch& partition);
 
 /// Links the archive as `game.update`, whose `title_version` is the archive's. When it cannot be read or is
 /// another game's, that is logged and the answer is false.
-bool load_update(Ncch& game, const std::filesystem::path& path);
+bool load_update(fs::Ncch& game, const std::filesystem::path& path);
 
 /// The archives that are add-on content of this game, in the order given; the others are logged.
-std::vector<DlcTitle> load_dlc(const Ncch& game, std::span<const std::filesystem::path> paths);
+std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const std::filesystem::path> paths);
 
 /// Fills and maps the two pages, and maps VRAM and DSP RAM.
 void init_config_and_shared_page(System& system, u32 application_size);
 
 /// Maps text, read-only data, data and BSS, and tells whether a mod changed the code. After a failure the
 /// `System` is of no use.
-base::Result<bool> map_code_segments(System& system, const Ncch& game);
+base::Result<bool> map_code_segments(System& system, const fs::Ncch& game);
 
 /// Of the size and from the FCRAM region that the header names. Fails when that region has no room.
-base::Result<void> map_main_stack(Memory& memory, const ExHeader& exheader);
+base::Result<void> map_main_stack(memory::Memory& memory, const fs::ExHeader& exheader);
+
+} // namespace core

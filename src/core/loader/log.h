@@ -3,4 +3,8 @@
 
 #include "base/log/log.h"
 
+namespace core {
+
 inline constexpr base::Log loader_log{"morvek_core::loader"};
+
+} // namespace core

@@ -6,6 +6,8 @@
 #include "fs/blz.h"
 #include "fs/patch.h"
 
+namespace core {
+
 namespace {
 
 using base::path_to_text;
@@ -18,16 +20,16 @@ constexpr std::string_view code_file = "code.bin";
 
 struct CodePatch {
     std::string_view file;
-    ApplyPatch apply;
+    fs::ApplyPatch apply;
 };
-constexpr CodePatch code_patches[] = {{"code.ips", apply_ips}, {"code.bps", apply_bps}};
+constexpr CodePatch code_patches[] = {{"code.ips", fs::apply_ips}, {"code.bps", fs::apply_bps}};
 
 bool has_entries(const path& folder) {
     std::error_code unreadable;
     return std::filesystem::directory_iterator(folder, unreadable) != std::filesystem::directory_iterator();
 }
 
-void lay_over_game(Ncch& game, const path& folder) {
+void lay_over_game(fs::Ncch& game, const path& folder) {
     const auto laid = game.lay_mods(folder);
     if (!laid)
         logger.warn("mods: {} can't be laid over the game: {}", path_to_text(folder), laid.error());
@@ -38,7 +40,7 @@ void lay_over_game(Ncch& game, const path& folder) {
         logger.info("mods: {} changes nothing in the game's files", path_to_text(folder));
 }
 
-void lay_over_update(Ncch& update, const path& folder) {
+void lay_over_update(fs::Ncch& update, const path& folder) {
     const auto laid = update.lay_mods(folder);
     if (!laid)
         logger.warn("mods: {} can't be laid over the update: {}", path_to_text(folder), laid.error());
@@ -47,15 +49,15 @@ void lay_over_update(Ncch& update, const path& folder) {
                     counts->replaced, counts->added, counts->patched, counts->removed);
 }
 
-FsResult<std::vector<u8>> own_code(const Ncch& title) {
+fs::FsResult<std::vector<u8>> own_code(const fs::Ncch& title) {
     if (title.update) return own_code(*title.update);
     const auto stored = title.exefs_section(".code");
-    if (!stored) return FsError{fs_error::NoCodeSection{}};
-    if (title.exheader.code_compressed) return blz_decompress(*stored);
+    if (!stored) return fs::FsError{fs::fs_error::NoCodeSection{}};
+    if (title.exheader.code_compressed) return fs::blz_decompress(*stored);
     return std::vector<u8>(stored->begin(), stored->end());
 }
 
-void replace_code(std::vector<u8>& code, const path& file, const ExHeader& exheader) {
+void replace_code(std::vector<u8>& code, const path& file, const fs::ExHeader& exheader) {
     auto replacement = base::read_file(file);
     if (!replacement) {
         logger.warn("mods: {}: {}", path_to_text(file), replacement.error());
@@ -64,13 +66,13 @@ void replace_code(std::vector<u8>& code, const path& file, const ExHeader& exhea
     code = std::move(*replacement);
     // Only its size tells that it may be compressed.
     if (code.size() < exheader.data_code_offset() + exheader.data.size)
-        if (auto plain = blz_decompress(code)) code = std::move(*plain);
+        if (auto plain = fs::blz_decompress(code)) code = std::move(*plain);
     logger.info("mods: the game's code is {}", path_to_text(file));
 }
 
-void patch_code(std::vector<u8>& code, const path& file, ApplyPatch apply) {
+void patch_code(std::vector<u8>& code, const path& file, fs::ApplyPatch apply) {
     const auto patch = base::read_file(file);
-    auto patched = patch ? apply(*patch, code) : FsError{fs_error::Io{patch.error()}};
+    auto patched = patch ? apply(*patch, code) : fs::FsError{fs::fs_error::Io{patch.error()}};
     if (!patched) {
         logger.warn("mods: {}: {}", path_to_text(file), patched.error());
         return;
@@ -105,20 +107,21 @@ bool has_mods(const path& data_dir, u64 program_id) {
            base::is_file(folder / exheader_file);
 }
 
-std::optional<ExHeaderOverride> read_exheader_override(const Ncch& game, const path& data_dir) {
+std::optional<ExHeaderOverride> read_exheader_override(const fs::Ncch& game, const path& data_dir) {
     const path file = mods_dir(data_dir, game.header.program_id) / exheader_file;
     if (!base::is_file(file)) return std::nullopt;
     const auto contents = base::read_file(file);
     if (!contents) return std::nullopt;
-    if (contents->size() < exheader_size) {
+    if (contents->size() < fs::exheader_size) {
         logger.warn("mods: {} is {} bytes, an exheader has {}", path_to_text(file), contents->size(),
-                    exheader_size);
+                    fs::exheader_size);
         return std::nullopt;
     }
 
-    auto bytes = base::load<std::array<u8, exheader_size>>(contents->data());
-    bytes[exheader_flags_offset] = (bytes[exheader_flags_offset] & ~1u) | u32{game.exheader.code_compressed};
-    auto parsed = parse_exheader(bytes);
+    auto bytes = base::load<std::array<u8, fs::exheader_size>>(contents->data());
+    bytes[fs::exheader_flags_offset] =
+        (bytes[fs::exheader_flags_offset] & ~1u) | u32{game.exheader.code_compressed};
+    auto parsed = fs::parse_exheader(bytes);
     if (!parsed) {
         logger.warn("mods: {}: {}", path_to_text(file), parsed.error());
         return std::nullopt;
@@ -131,7 +134,7 @@ std::optional<ExHeaderOverride> read_exheader_override(const Ncch& game, const p
     return ExHeaderOverride{bytes, std::move(*parsed)};
 }
 
-void apply_mods(Ncch& game, const std::optional<path>& data_dir) {
+void apply_mods(fs::Ncch& game, const std::optional<path>& data_dir) {
     if (!data_dir) return;
     const path folder = mods_dir(*data_dir, game.header.program_id);
     if (!base::is_folder(folder)) return;
@@ -143,7 +146,7 @@ void apply_mods(Ncch& game, const std::optional<path>& data_dir) {
     if (game.update) lay_over_update(*game.update, folder);
 }
 
-FsResult<PatchedCode> patched_code(const Ncch& game, const std::optional<path>& data_dir) {
+fs::FsResult<PatchedCode> patched_code(const fs::Ncch& game, const std::optional<path>& data_dir) {
     auto original = own_code(game);
     TRY(original);
     if (!data_dir) return PatchedCode{std::move(*original)};
@@ -156,3 +159,5 @@ FsResult<PatchedCode> patched_code(const Ncch& game, const std::optional<path>& 
     const bool changed = code != *original;
     return PatchedCode{std::move(code), changed};
 }
+
+} // namespace core

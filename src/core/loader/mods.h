@@ -16,9 +16,11 @@
 
 #include "fs/title.h"
 
+namespace core {
+
 struct ExHeaderOverride {
-    std::array<u8, exheader_size> bytes;
-    ExHeader parsed;
+    std::array<u8, fs::exheader_size> bytes;
+    fs::ExHeader parsed;
 };
 
 struct PatchedCode {
@@ -37,12 +39,15 @@ std::optional<std::filesystem::path> mod_file(const std::filesystem::path& mod_f
 bool has_mods(const std::filesystem::path& data_dir, u64 program_id);
 
 /// "exheader.bin" when it fits the game. Whether the code is compressed stays as the game has it.
-std::optional<ExHeaderOverride> read_exheader_override(const Ncch& game,
+std::optional<ExHeaderOverride> read_exheader_override(const fs::Ncch& game,
                                                        const std::filesystem::path& data_dir);
 
 /// Replaces the extended header and lays the mod's files over the game's and its update's: link that first.
-void apply_mods(Ncch& game, const std::optional<std::filesystem::path>& data_dir);
+void apply_mods(fs::Ncch& game, const std::optional<std::filesystem::path>& data_dir);
 
 /// The code as it goes into memory: the update's or the game's, decompressed, then replaced and patched.
 /// Only the title's own code can make it fail.
-FsResult<PatchedCode> patched_code(const Ncch& game, const std::optional<std::filesystem::path>& data_dir);
+fs::FsResult<PatchedCode> patched_code(const fs::Ncch& game,
+                                       const std::optional<std::filesystem::path>& data_dir);
+
+} // namespace core

@@ -1,10 +1,12 @@
 // The title's code, BSS and stack, placed from the top of its FCRAM region downwards.
+#include "core/kernel/page_pool.h"
 #include "core/loader/loader.h"
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
-#include "core/services/page_pool.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -13,7 +15,7 @@ constexpr const char* code_too_small = "the code image is too small for the segm
 
 struct CodeSegment {
     std::string_view name;
-    ExHeader::Segment place;
+    fs::ExHeader::Segment place;
     u64 code_offset;
     u32 permissions;
 };
@@ -23,11 +25,11 @@ struct Block {
     u32 address;
     u64 size;
     u32 permissions;
-    MemoryState state;
+    memory::MemoryState state;
 };
 
 /// Maps fresh, zeroed pages and gives their physical address.
-base::Result<u32> map_block(Memory& memory, const ExHeader& exheader, const Block& block) {
+base::Result<u32> map_block(memory::Memory& memory, const fs::ExHeader& exheader, const Block& block) {
     const auto region = static_cast<FcramRegion>(exheader.memory_type);
     const auto physical_address = take_pages(memory, region, block.size, PageSearch::downwards);
     if (!physical_address) return base::fail("there is not enough FCRAM for {}", block.purpose);
@@ -41,13 +43,13 @@ std::span<const u8> part_of(std::span<const u8> code, u64 offset, u64 size) {
     return rest.first(std::min<u64>(size, rest.size()));
 }
 
-base::Result<void> map_segment(Memory& memory, const ExHeader& exheader, const CodeSegment& segment,
-                               std::span<const u8> code) {
-    const ExHeader::Segment& place = segment.place;
+base::Result<void> map_segment(memory::Memory& memory, const fs::ExHeader& exheader,
+                               const CodeSegment& segment, std::span<const u8> code) {
+    const fs::ExHeader::Segment& place = segment.place;
     if (place.pages == 0) return {};
-    const auto physical_address = map_block(
-        memory, exheader,
-        {"a code segment", place.address, place.mapped_size(), segment.permissions, MemoryState::Code});
+    const auto physical_address = map_block(memory, exheader,
+                                            {"a code segment", place.address, place.mapped_size(),
+                                             segment.permissions, memory::MemoryState::Code});
     TRY(physical_address);
     if (code.size() < segment.code_offset + place.size) return base::Error{code_too_small};
     write_physical(memory, *physical_address, part_of(code, segment.code_offset, place.mapped_size()));
@@ -57,14 +59,15 @@ base::Result<void> map_segment(Memory& memory, const ExHeader& exheader, const C
 }
 
 /// Mods keep code of their own past the data segment, where it lands in the BSS.
-base::Result<void> map_bss(Memory& memory, const ExHeader& exheader, std::span<const u8> code) {
-    const ExHeader::Segment& data = exheader.data;
+base::Result<void> map_bss(memory::Memory& memory, const fs::ExHeader& exheader, std::span<const u8> code) {
+    const fs::ExHeader::Segment& data = exheader.data;
     const u64 data_and_bss = u64{data.size} + exheader.bss_size;
     if (data_and_bss <= data.mapped_size()) return {};
     const u32 address = data.address + data.mapped_size();
-    const u64 size = align_up(data_and_bss - data.mapped_size(), page_size);
+    const u64 size = align_up(data_and_bss - data.mapped_size(), memory::page_size);
     const auto physical_address =
-        map_block(memory, exheader, {"BSS", address, size, permission::read_write, MemoryState::Private});
+        map_block(memory, exheader,
+                  {"BSS", address, size, memory::permission::read_write, memory::MemoryState::Private});
     TRY(physical_address);
     loader_log.debug("mapped .bss at 0x{:08X}, 0x{:X} bytes", address, size);
 
@@ -82,14 +85,14 @@ base::Result<void> map_bss(Memory& memory, const ExHeader& exheader, std::span<c
 
 } // namespace
 
-base::Result<bool> map_code_segments(System& system, const Ncch& game) {
+base::Result<bool> map_code_segments(System& system, const fs::Ncch& game) {
     const auto code = patched_code(game, system.config.data_dir);
     if (!code) return base::Error{code.error().message()};
-    const ExHeader& exheader = game.exheader;
+    const fs::ExHeader& exheader = game.exheader;
     const CodeSegment segments[] = {
-        {".text", exheader.text, 0, permission::read | permission::execute},
-        {".rodata", exheader.rodata, exheader.rodata_code_offset(), permission::read},
-        {".data", exheader.data, exheader.data_code_offset(), permission::read_write},
+        {".text", exheader.text, 0, memory::permission::read | memory::permission::execute},
+        {".rodata", exheader.rodata, exheader.rodata_code_offset(), memory::permission::read},
+        {".data", exheader.data, exheader.data_code_offset(), memory::permission::read_write},
     };
     for (const CodeSegment& segment : segments)
         TRY(map_segment(system.memory, exheader, segment, code->bytes));
@@ -97,11 +100,14 @@ base::Result<bool> map_code_segments(System& system, const Ncch& game) {
     return code->changed_by_mod;
 }
 
-base::Result<void> map_main_stack(Memory& memory, const ExHeader& exheader) {
-    const u64 size = std::max(align_up(exheader.stack_size, page_size), smallest_stack);
+base::Result<void> map_main_stack(memory::Memory& memory, const fs::ExHeader& exheader) {
+    const u64 size = std::max(align_up(exheader.stack_size, memory::page_size), smallest_stack);
     const u32 address = main_stack_top - size;
-    TRY(map_block(memory, exheader,
-                  {"the main stack", address, size, permission::read_write, MemoryState::Locked}));
+    TRY(map_block(
+        memory, exheader,
+        {"the main stack", address, size, memory::permission::read_write, memory::MemoryState::Locked}));
     loader_log.debug("mapped the main stack at 0x{:08X}, 0x{:X} bytes", address, size);
     return {};
 }
+
+} // namespace core

@@ -4,6 +4,8 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 constexpr u16 system_version = 0x0234;
@@ -12,15 +14,15 @@ constexpr u32 system_build = 0xF297;
 
 void write_config_page(u8* page, const System& system, u32 application_size) {
     constexpr u16 environment = 0x0101;
-    const PhysicalMemory& physical = system.memory.physical;
+    const memory::PhysicalMemory& physical = system.memory.physical;
     base::store(page + 0x01, system_version);
     base::store(page + 0x10, system_core_version);
     base::store(page + 0x14, environment);
     base::store(page + 0x18, system_build);
     base::store<u32>(page + 0x30, system.title.game ? system.title.game->exheader.system_mode : 0);
     base::store<u32>(page + 0x40, application_size);
-    base::store<u32>(page + 0x44, physical.system_area.page_count * page_size);
-    base::store<u32>(page + 0x48, physical.base_area.page_count * page_size);
+    base::store<u32>(page + 0x44, physical.system_area.page_count * memory::page_size);
+    base::store<u32>(page + 0x48, physical.base_area.page_count * memory::page_size);
 
     // The versions stand there twice.
     base::store(page + 0x61, system_version);
@@ -46,15 +48,19 @@ void write_shared_page(u8* page, const System& system) {
 } // namespace
 
 void init_config_and_shared_page(System& system, u32 application_size) {
-    Memory& memory = system.memory;
-    u8* const pages = memory.physical.host_pointer(config_page_address, 2 * page_size);
-    std::fill_n(pages, 2 * page_size, u8{0});
+    memory::Memory& memory = system.memory;
+    u8* const pages = memory.physical.host_pointer(config_page_address, 2 * memory::page_size);
+    std::fill_n(pages, 2 * memory::page_size, u8{0});
     write_config_page(pages, system, application_size);
-    write_shared_page(pages + page_size, system);
+    write_shared_page(pages + memory::page_size, system);
 
     for (const u32 address : {config_page_address, shared_page_address})
-        memory.map_physical(address, address, page_size, permission::read, MemoryState::Static);
-    memory.map_physical(vram_virtual_base, vram_base, vram_size, permission::read_write, MemoryState::Static);
-    memory.map_physical(dsp_ram_base, dsp_ram_base, dsp_ram_size, permission::read_write,
-                        MemoryState::Static);
+        memory.map_physical(address, address, memory::page_size, memory::permission::read,
+                            memory::MemoryState::Static);
+    memory.map_physical(memory::vram_virtual_base, memory::vram_base, memory::vram_size,
+                        memory::permission::read_write, memory::MemoryState::Static);
+    memory.map_physical(memory::dsp_ram_base, memory::dsp_ram_base, memory::dsp_ram_size,
+                        memory::permission::read_write, memory::MemoryState::Static);
 }
+
+} // namespace core

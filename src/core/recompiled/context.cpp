@@ -8,7 +8,9 @@
 
 #include "core/system.h"
 
-void start_context(abi::Context& context, Cpu& cpu, const abi::Host& host, HostLink& link) {
+namespace core {
+
+void start_context(contract::Context& context, cpu::Cpu& cpu, const contract::Host& host, HostLink& link) {
     load_registers(context, cpu);
     context.budget = 0;
     context.exit = context.svc = context.depth = 0;
@@ -27,7 +29,7 @@ void start_context(abi::Context& context, Cpu& cpu, const abi::Host& host, HostL
     context.ticks = context.done = context.held = context.holding = 0;
 }
 
-void load_registers(abi::Context& context, const CpuRegisters& cpu) {
+void load_registers(contract::Context& context, const cpu::CpuRegisters& cpu) {
     std::memcpy(context.r, cpu.r.data(), sizeof context.r);
     context.n = cpu.cpsr.n;
     context.z = cpu.cpsr.z;
@@ -41,7 +43,7 @@ void load_registers(abi::Context& context, const CpuRegisters& cpu) {
     context.tls = cpu.tpidruro;
 }
 
-void store_registers(const abi::Context& context, CpuRegisters& cpu) {
+void store_registers(const contract::Context& context, cpu::CpuRegisters& cpu) {
     std::memcpy(cpu.r.data(), context.r, sizeof context.r);
     cpu.cpsr.n = context.n != 0;
     cpu.cpsr.z = context.z != 0;
@@ -60,35 +62,37 @@ uintptr_t stack_limit_from_here() {
     return here - std::min(wanted, (here - base::stack_end()) / 2);
 }
 
-StepEvent interpret_for_code(abi::Context& context, Cpu& cpu, u32 address) {
+cpu::StepEvent interpret_for_code(contract::Context& context, cpu::Cpu& cpu, u32 address) {
     store_registers(context, cpu);
-    cpu.r[reg_pc] = address;
+    cpu.r[cpu::reg_pc] = address;
     const u32 following = key_of(cpu) + (cpu.cpsr.thumb ? 2 : 4);
-    const StepEvent event = step_instruction(cpu, link_of(&context).system.memory);
+    const cpu::StepEvent event = step_instruction(cpu, link_of(&context).system.memory);
     load_registers(context, cpu);
-    if (event || key_of(cpu) != following) context.exit = abi::EXIT_UNWIND;
+    if (event || key_of(cpu) != following) context.exit = contract::EXIT_UNWIND;
     return event;
 }
 
-std::optional<u32> peek_word(const Memory& memory, u32 address) {
-    const u8* page = memory.fast_read[address >> page_bits];
-    const u32 offset = address & page_offset_mask;
-    if (!page || offset > page_size - sizeof(u32)) return std::nullopt;
+std::optional<u32> peek_word(const memory::Memory& memory, u32 address) {
+    const u8* page = memory.fast_read[address >> memory::page_bits];
+    const u32 offset = address & memory::page_offset_mask;
+    if (!page || offset > memory::page_size - sizeof(u32)) return std::nullopt;
     return base::load<u32>(page + offset);
 }
 
-u8 host_read8(abi::Context* context, u32 address) {
+u8 host_read8(contract::Context* context, u32 address) {
     return bus_read8(link_of(context).system.memory, address);
 }
 
-u16 host_read16(abi::Context* context, u32 address) {
+u16 host_read16(contract::Context* context, u32 address) {
     return bus_read16(link_of(context).system.memory, address);
 }
 
-u32 host_read32(abi::Context* context, u32 address) {
+u32 host_read32(contract::Context* context, u32 address) {
     return bus_read32(link_of(context).system.memory, address);
 }
 
-abi::Code host_lookup(abi::Context* context, u32 key) {
+contract::Code host_lookup(contract::Context* context, u32 key) {
     return cached_code(link_of(context).registry, key);
 }
+
+} // namespace core

@@ -7,8 +7,13 @@
 #include "cpu/cpu.h"
 #include "recompiler/abi/contract.h"
 
-struct CodeRegistry;
+namespace memory {
 struct Memory;
+}
+
+namespace core {
+
+struct CodeRegistry;
 struct System;
 
 /// The system calls that a waiting loop makes.
@@ -25,30 +30,30 @@ struct HostLink {
     CodeRegistry& registry;
 };
 
-template <class Link = HostLink> Link& link_of(const abi::Context* context) {
+template <class Link = HostLink> Link& link_of(const contract::Context* context) {
     return static_cast<Link&>(*static_cast<HostLink*>(context->user));
 }
 
 /// The key of the code that runs next.
-inline u32 key_of(const abi::Context& context) {
-    return context.r[reg_pc] | context.thumb;
+inline u32 key_of(const contract::Context& context) {
+    return context.r[cpu::reg_pc] | context.thumb;
 }
-inline u32 key_of(const CpuRegisters& cpu) {
-    return cpu.r[reg_pc] | u32{cpu.cpsr.thumb};
+inline u32 key_of(const cpu::CpuRegisters& cpu) {
+    return cpu.r[cpu::reg_pc] | u32{cpu.cpsr.thumb};
 }
 
 /// Starts from the processor's state, without a budget and with no call to answer. The VFP registers are not
 /// copied: the code works on those in `cpu`.
-void start_context(abi::Context& context, Cpu& cpu, const abi::Host& host, HostLink& link);
+void start_context(contract::Context& context, cpu::Cpu& cpu, const contract::Host& host, HostLink& link);
 
-void load_registers(abi::Context& context, const CpuRegisters& cpu);
-void store_registers(const abi::Context& context, CpuRegisters& cpu);
+void load_registers(contract::Context& context, const cpu::CpuRegisters& cpu);
+void store_registers(const contract::Context& context, cpu::CpuRegisters& cpu);
 
 /// How deep translated code that is called from here may go into the computer's stack.
 uintptr_t stack_limit_from_here();
 
-inline void call_code(abi::Code code, abi::Context& context, uintptr_t stack_limit) {
-    context.exit = abi::EXIT_NONE;
+inline void call_code(contract::Code code, contract::Context& context, uintptr_t stack_limit) {
+    context.exit = contract::EXIT_NONE;
     context.depth = 0;
     context.stack_limit = stack_limit;
     code(&context);
@@ -56,12 +61,14 @@ inline void call_code(abi::Code code, abi::Context& context, uintptr_t stack_lim
 
 /// Runs the instruction at `address` on `cpu`, for code that cannot. The code is told to unwind unless the
 /// instruction that follows is next.
-StepEvent interpret_for_code(abi::Context& context, Cpu& cpu, u32 address);
+cpu::StepEvent interpret_for_code(contract::Context& context, cpu::Cpu& cpu, u32 address);
 
 /// A word that can be read without anybody being told.
-std::optional<u32> peek_word(const Memory& memory, u32 address);
+std::optional<u32> peek_word(const memory::Memory& memory, u32 address);
 
-u8 host_read8(abi::Context* context, u32 address);
-u16 host_read16(abi::Context* context, u32 address);
-u32 host_read32(abi::Context* context, u32 address);
-abi::Code host_lookup(abi::Context* context, u32 key);
+u8 host_read8(contract::Context* context, u32 address);
+u16 host_read16(contract::Context* context, u32 address);
+u32 host_read32(contract::Context* context, u32 address);
+contract::Code host_lookup(contract::Context* context, u32 key);
+
+} // namespace core

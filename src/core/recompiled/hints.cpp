@@ -6,6 +6,8 @@
 #include "base/text.h"
 #include "recompiler/abi/hints.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::hints"};
@@ -18,10 +20,10 @@ HintsRecorder::~HintsRecorder() {
 
 std::unique_ptr<HintsRecorder> open_hints(const std::filesystem::path& library, u32 start, u32 end) {
     auto hints = std::make_unique<HintsRecorder>();
-    hints->path = abi::hints_path(library);
+    hints->path = contract::hints_path(library);
     hints->start = start;
     hints->end = end;
-    for (const u32 address : abi::read_hints(hints->path)) hints->addresses.insert(address);
+    for (const u32 address : contract::read_hints(hints->path)) hints->addresses.insert(address);
     hints->written = hints->addresses.size();
     return hints;
 }
@@ -34,7 +36,9 @@ void note_interpreted_start(HintsRecorder& hints, u32 key) {
 
 void write_hints(HintsRecorder& hints) {
     if (hints.addresses.size() == hints.written) return;
-    if (const auto written = abi::write_hints_file(hints.path, hints.addresses); !written)
+    if (const auto written = contract::write_hints_file(hints.path, hints.addresses); !written)
         return logger.warn("could not write {}, {}", base::path_to_text(hints.path), written.error());
     hints.written = hints.addresses.size();
 }
+
+} // namespace core

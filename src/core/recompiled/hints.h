@@ -8,6 +8,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 struct HintsRecorder {
     /// Writes what is new.
     ~HintsRecorder();
@@ -31,3 +33,5 @@ void note_interpreted_start(HintsRecorder& hints, u32 key);
 
 /// Does nothing without new addresses. A failure is logged, and the next call tries again.
 void write_hints(HintsRecorder& hints);
+
+} // namespace core

@@ -2,33 +2,36 @@
 
 #include <algorithm>
 
+namespace core {
+
 namespace {
 
 /// An interpreted instruction may have been there first.
-u8 original_byte(const Memory& memory, u32 address, u8 present) {
+u8 original_byte(const memory::Memory& memory, u32 address, u8 present) {
     if (!memory.recorder) return present;
     const auto recorded = memory.recorder->old_bytes.find(address);
     return recorded == memory.recorder->old_bytes.end() ? present : recorded->second;
 }
 
 /// In no particular order.
-template <class Visit> void for_each_recorded(const Memory& memory, Visit visit) {
+template <class Visit> void for_each_recorded(const memory::Memory& memory, Visit visit) {
     if (!memory.recorder) return;
     for (const auto& [address, old_byte] : memory.recorder->old_bytes) {
         // A store to any other page was dropped.
-        if (u8* page = memory.write_backing[address >> page_bits])
-            visit(UndoJournal::Entry{page + (address & page_offset_mask), address, old_byte});
+        if (u8* page = memory.write_backing[address >> memory::page_bits])
+            visit(UndoJournal::Entry{page + (address & memory::page_offset_mask), address, old_byte});
     }
 }
 
 } // namespace
 
-bool journaled_write(UndoJournal& journal, Memory& memory, u32 address, u32 value, u32 size) {
+bool journaled_write(UndoJournal& journal, memory::Memory& memory, u32 address, u32 value, u32 size) {
     while (size != 0) {
-        u8* const page = memory.fast_write[address >> page_bits];
+        u8* const page = memory.fast_write[address >> memory::page_bits];
         if (!page) return false;
-        std::bitset<page_size>& written = journal.written[address >> page_bits];
-        for (u32 offset = address & page_offset_mask; size != 0 && offset < page_size; ++offset) {
+        std::bitset<memory::page_size>& written = journal.written[address >> memory::page_bits];
+        for (u32 offset = address & memory::page_offset_mask; size != 0 && offset < memory::page_size;
+             ++offset) {
             if (!written[offset])
                 journal.entries.push_back(
                     {page + offset, address, original_byte(memory, address, page[offset])});
@@ -42,15 +45,15 @@ bool journaled_write(UndoJournal& journal, Memory& memory, u32 address, u32 valu
     return true;
 }
 
-WrittenPages written_pages(const UndoJournal& journal, const Memory& memory) {
+WrittenPages written_pages(const UndoJournal& journal, const memory::Memory& memory) {
     WrittenPages pages = journal.written;
     for_each_recorded(memory, [&](const UndoJournal::Entry& entry) {
-        pages[entry.address >> page_bits][entry.address & page_offset_mask] = true;
+        pages[entry.address >> memory::page_bits][entry.address & memory::page_offset_mask] = true;
     });
     return pages;
 }
 
-NetWrites probe_net_writes(const UndoJournal& journal, const Memory& memory) {
+NetWrites probe_net_writes(const UndoJournal& journal, const memory::Memory& memory) {
     NetWrites writes;
     const auto add_if_changed = [&](const UndoJournal::Entry& entry) {
         if (*entry.host != entry.old_byte) writes.emplace_back(entry.address, *entry.host);
@@ -62,7 +65,7 @@ NetWrites probe_net_writes(const UndoJournal& journal, const Memory& memory) {
     return writes;
 }
 
-void undo_probe(UndoJournal& journal, Memory& memory) {
+void undo_probe(UndoJournal& journal, memory::Memory& memory) {
     const auto restore = [](const UndoJournal::Entry& entry) { *entry.host = entry.old_byte; };
     for_each_recorded(memory, restore);
     if (memory.recorder) start_write_recording(memory);
@@ -71,3 +74,5 @@ void undo_probe(UndoJournal& journal, Memory& memory) {
     journal.entries.clear();
     journal.written.clear();
 }
+
+} // namespace core

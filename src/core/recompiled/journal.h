@@ -9,8 +9,10 @@
 
 #include "memory/memory.h"
 
+namespace core {
+
 /// By page number, the bytes that were written.
-using WrittenPages = std::map<u32, std::bitset<page_size>>;
+using WrittenPages = std::map<u32, std::bitset<memory::page_size>>;
 
 /// Addresses with their new bytes, in ascending order.
 using NetWrites = std::vector<std::pair<u32, u8>>;
@@ -23,7 +25,7 @@ struct UndoJournal {
     };
 
     /// Stays empty: as the code's write table, it sends every store to the host.
-    PageTable no_pages{virtual_page_count};
+    memory::PageTable no_pages{memory::virtual_page_count};
     WrittenPages written;
     /// One for each byte, however often it was written.
     std::vector<Entry> entries;
@@ -31,12 +33,14 @@ struct UndoJournal {
 
 /// Stores the low `size` bytes and tells no watcher. False, with part of them stored at most, where somebody
 /// watches or nothing can be written.
-bool journaled_write(UndoJournal& journal, Memory& memory, u32 address, u32 value, u32 size);
+bool journaled_write(UndoJournal& journal, memory::Memory& memory, u32 address, u32 value, u32 size);
 
-WrittenPages written_pages(const UndoJournal& journal, const Memory& memory);
+WrittenPages written_pages(const UndoJournal& journal, const memory::Memory& memory);
 
 /// Only the bytes that differ from what they were.
-NetWrites probe_net_writes(const UndoJournal& journal, const Memory& memory);
+NetWrites probe_net_writes(const UndoJournal& journal, const memory::Memory& memory);
 
 /// Puts every byte back. A recorder starts afresh.
-void undo_probe(UndoJournal& journal, Memory& memory);
+void undo_probe(UndoJournal& journal, memory::Memory& memory);
+
+} // namespace core

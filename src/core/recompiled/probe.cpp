@@ -7,18 +7,20 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
-constexpr i32 longest_round = 0x100000;
+constexpr i32 max_round_length = 0x100000;
 
 struct ProbeLink : HostLink {
     UndoJournal& journal;
-    const CpuRegisters& start;
+    const cpu::CpuRegisters& start;
     u64 start_time = 0;
     size_t period = 0;
 
     /// Stands in for the console's.
-    Cpu cpu;
+    cpu::Cpu cpu;
     LoopRound round;
     /// How often the round has taken the mutex and not released it.
     u32 holding = 0;
@@ -26,7 +28,7 @@ struct ProbeLink : HostLink {
     bool failed = false;
 };
 
-template <class T> void probe_write(abi::Context* context, u32 address, T value) {
+template <class T> void probe_write(contract::Context* context, u32 address, T value) {
     ProbeLink& link = link_of<ProbeLink>(context);
     // A store cannot stop the code, so later ones still land: it would follow stale pointers otherwise.
     if (!journaled_write(link.journal, link.system.memory, address, value, sizeof(T))) link.failed = true;
@@ -34,24 +36,26 @@ template <class T> void probe_write(abi::Context* context, u32 address, T value)
 
 /// A store into what the GPU drew must not fetch the picture: undoing the store would then put the bytes from
 /// before the picture back. The watch stays for the real store, and the probe fails.
-WatchHooks hooks_that_refuse_stores(ProbeLink& link) {
-    const WatchHooks::Hook on_read = [](void* data, u32 linear_base, Memory& memory, u32 start, u32 size) {
+memory::WatchHooks hooks_that_refuse_stores(ProbeLink& link) {
+    const memory::WatchHooks::Hook on_read = [](void* data, u32 linear_base, memory::Memory& memory,
+                                                u32 start, u32 size) {
         gpu_read_hook(&static_cast<ProbeLink*>(data)->system.gpu, linear_base, memory, start, size);
     };
-    const WatchHooks::Hook on_write = [](void* data, u32, Memory& memory, u32 start, u32 size) {
-        add_watch_range(memory, WatchSet::writes, start, size);
+    const memory::WatchHooks::Hook on_write = [](void* data, u32, memory::Memory& memory, u32 start,
+                                                 u32 size) {
+        add_watch_range(memory, memory::WatchSet::writes, start, size);
         static_cast<ProbeLink*>(data)->failed = true;
     };
     return {on_read, on_write, &link, link.system.kernel.linear_base};
 }
 
-void probe_interpret(abi::Context* context, u32 address, u32) {
+void probe_interpret(contract::Context* context, u32 address, u32) {
     ProbeLink& link = link_of<ProbeLink>(context);
     if (interpret_for_code(*context, link.cpu, address)) link.failed = true;
-    if (link.failed) context->exit = abi::EXIT_UNWIND;
+    if (link.failed) context->exit = contract::EXIT_UNWIND;
 }
 
-bool take_mutex(ProbeLink& link, abi::Context& context) {
+bool take_mutex(ProbeLink& link, contract::Context& context) {
     const Kernel& kernel = link.system.kernel;
     const std::optional<Handle> handle =
         context.r[2] == 1 ? peek_word(link.system.memory, context.r[1]) : std::nullopt;
@@ -66,22 +70,22 @@ bool take_mutex(ProbeLink& link, abi::Context& context) {
     return true;
 }
 
-bool release_mutex(ProbeLink& link, abi::Context& context) {
+bool release_mutex(ProbeLink& link, contract::Context& context) {
     if (link.round.mutex != context.r[0] || link.holding == 0) return false;
     --link.holding;
     context.r[0] = 0;
     return true;
 }
 
-void read_clock(const ProbeLink& link, abi::Context& context) {
-    const u64 now = link.start_time + (longest_round - context.budget);
+void read_clock(const ProbeLink& link, contract::Context& context) {
+    const u64 now = link.start_time + (max_round_length - context.budget);
     context.r[0] = static_cast<u32>(now);
     context.r[1] = static_cast<u32>(now >> 32);
     context.budget -= context.tick_cost;
 }
 
-bool answer_call(ProbeLink& link, abi::Context& context, u32 number) {
-    link.round.log.push_back({static_cast<u64>(longest_round - context.budget), key_of(context), number});
+bool answer_call(ProbeLink& link, contract::Context& context, u32 number) {
+    link.round.log.push_back({static_cast<u64>(max_round_length - context.budget), key_of(context), number});
     switch (number) {
     case svc_get_tick: read_clock(link, context); return true;
     case svc_wait_many: return take_mutex(link, context);
@@ -90,26 +94,26 @@ bool answer_call(ProbeLink& link, abi::Context& context, u32 number) {
     }
 }
 
-bool is_back_at_start(const ProbeLink& link, const abi::Context& context) {
-    return key_of(context) == key_of(link.start) && context.r[reg_sp] == link.start.r[reg_sp] &&
-           context.r[reg_lr] == link.start.r[reg_lr] && link.holding == 0;
+bool is_back_at_start(const ProbeLink& link, const contract::Context& context) {
+    return key_of(context) == key_of(link.start) && context.r[cpu::reg_sp] == link.start.r[cpu::reg_sp] &&
+           context.r[cpu::reg_lr] == link.start.r[cpu::reg_lr] && link.holding == 0;
 }
 
-void probe_svc(abi::Context* context, u32 number) {
+void probe_svc(contract::Context* context, u32 number) {
     ProbeLink& link = link_of<ProbeLink>(context);
     if (link.round.log.size() < link.period) {
         if (!answer_call(link, *context, number)) link.failed = true;
     } else if (number == svc_get_tick && is_back_at_start(link, *context)) {
         link.done = true;
-        link.round.cycles = longest_round - context->budget;
+        link.round.cycles = max_round_length - context->budget;
         store_registers(*context, link.cpu);
     } else {
         link.failed = true;
     }
-    if (link.done || link.failed) context->exit = abi::EXIT_UNWIND;
+    if (link.done || link.failed) context->exit = contract::EXIT_UNWIND;
 }
 
-constexpr abi::Host host_probe = {
+constexpr contract::Host host_probe = {
     .read8 = host_read8,
     .read16 = host_read16,
     .read32 = host_read32,
@@ -122,15 +126,15 @@ constexpr abi::Host host_probe = {
 };
 
 void run_round(ProbeLink& link) {
-    abi::Context context;
+    contract::Context context;
     start_context(context, link.cpu, host_probe, link);
     context.write_pages = link.journal.no_pages.data();
-    context.budget = longest_round;
+    context.budget = max_round_length;
     answer_call(link, context, svc_get_tick);
 
     const uintptr_t stack_limit = stack_limit_from_here();
-    while (!link.done && !link.failed && context.budget > 0 && context.exit != abi::EXIT_BUDGET) {
-        const abi::Code code = cached_code(link.registry, key_of(context));
+    while (!link.done && !link.failed && context.budget > 0 && context.exit != contract::EXIT_BUDGET) {
+        const contract::Code code = cached_code(link.registry, key_of(context));
         if (!code) return;
         call_code(code, context, stack_limit);
     }
@@ -153,12 +157,13 @@ ProbeSandbox::~ProbeSandbox() {
     stop_write_recording(system.memory);
 }
 
-std::optional<ProbeResult> ProbeSandbox::probe_run(const CpuRegisters& start, u64 time, size_t period,
+std::optional<ProbeResult> ProbeSandbox::probe_run(const cpu::CpuRegisters& start, u64 time, size_t period,
                                                    std::optional<Handle> mutex) {
-    Memory& memory = system.memory;
-    ProbeLink link{{system, registry}, journal, start, time, period, Cpu{start}, {.mutex = mutex}};
+    memory::Memory& memory = system.memory;
+    ProbeLink link{{system, registry}, journal, start, time, period, cpu::Cpu{start}, {.mutex = mutex}};
     const u64 unmapped_before = memory.unmapped_accesses.total;
-    const std::optional<WatchHooks> hooks = std::exchange(memory.hooks, hooks_that_refuse_stores(link));
+    const std::optional<memory::WatchHooks> hooks =
+        std::exchange(memory.hooks, hooks_that_refuse_stores(link));
     run_round(link);
     memory.hooks = hooks;
 
@@ -174,3 +179,5 @@ NetWrites ProbeSandbox::net_writes() const {
 void ProbeSandbox::undo() {
     undo_probe(journal, system.memory);
 }
+
+} // namespace core

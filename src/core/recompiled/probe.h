@@ -10,6 +10,8 @@
 #include "core/recompiled/journal.h"
 #include "cpu/cpu.h"
 
+namespace core {
+
 struct CodeRegistry;
 struct System;
 
@@ -36,7 +38,7 @@ struct LoopRound {
 
 struct ProbeResult {
     LoopRound round;
-    CpuRegisters end;
+    cpu::CpuRegisters end;
 };
 
 /// Probes see each other's stores until `undo`. When this value ends, the guest is as it was before.
@@ -50,7 +52,7 @@ public:
     /// One round of `period` system calls, the first of which is the one just made in `start` and reads
     /// `time`. Nothing when the code does anything else, or needs the interpreter for more than single
     /// instructions. The round may use no other mutex than the one given.
-    std::optional<ProbeResult> probe_run(const CpuRegisters& start, u64 time, size_t period,
+    std::optional<ProbeResult> probe_run(const cpu::CpuRegisters& start, u64 time, size_t period,
                                          std::optional<Handle> mutex);
 
     NetWrites net_writes() const;
@@ -61,3 +63,5 @@ private:
     CodeRegistry& registry;
     UndoJournal& journal;
 };
+
+} // namespace core

@@ -13,14 +13,18 @@
 #include "core/recompiled/spin.h"
 #include "recompiler/abi/library.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
 
 /// The latest answers of `lookup_entry`, misses too.
 class EntryCache {
 public:
     struct Slot {
-        u32 key = abi::no_start;
-        abi::Code code = nullptr;
+        u32 key = contract::no_start;
+        contract::Code code = nullptr;
     };
 
     Slot& slot_for(u32 key) { return slots[(key * golden_ratio) >> (32 - slot_bits)]; }
@@ -41,12 +45,12 @@ struct LearnedSites {
 };
 
 struct CodeRegistry {
-    abi::LoadedCode code;
+    contract::LoadedCode code;
     EntryCache cache;
     LearnedSites sites;
 
     /// Entries of hand-written code, natives among them, whose guest code has changed.
-    std::set<const abi::Entry*> stale_overrides;
+    std::set<const contract::Entry*> stale_overrides;
     /// What the natives' switch goes back to when none of those is left.
     bool natives_wanted = false;
     /// Otherwise every system call ends the run.
@@ -66,13 +70,13 @@ struct RecompiledState {
     SpinDetector spin;
 };
 
-CodeRegistry activate_code(abi::LoadedCode code);
+CodeRegistry activate_code(contract::LoadedCode code);
 
 /// The function for a key, which is a guest address with bit 0 set for Thumb. Null when there is none, or
 /// only a stale one.
-abi::Code lookup_entry(const CodeRegistry& registry, u32 key);
+contract::Code lookup_entry(const CodeRegistry& registry, u32 key);
 
-inline abi::Code cached_code(CodeRegistry& registry, u32 key) {
+inline contract::Code cached_code(CodeRegistry& registry, u32 key) {
     EntryCache::Slot& slot = registry.cache.slot_for(key);
     if (slot.key != key) [[unlikely]] {
         slot = {key, lookup_entry(registry, key)};
@@ -84,11 +88,13 @@ inline abi::Code cached_code(CodeRegistry& registry, u32 key) {
 
 /// Checks the executable's functions against guest memory, and gives the number of stale ones. Whoever
 /// changes its code calls this.
-u64 count_changed_functions(CodeRegistry& registry, Memory& memory);
+u64 count_changed_functions(CodeRegistry& registry, memory::Memory& memory);
 
 /// Places the named module at `base` and checks its functions; base 0 takes it away. A module that was not
 /// recompiled is ignored.
-void mark_changed_stale(CodeRegistry& registry, std::string_view module, u32 base, Memory& memory);
+void mark_changed_stale(CodeRegistry& registry, std::string_view module, u32 base, memory::Memory& memory);
 
 /// Only the placing, by the module's index.
 void set_module_base(CodeRegistry& registry, size_t index, u32 base);
+
+} // namespace core

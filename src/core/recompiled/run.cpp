@@ -7,13 +7,15 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
-template <class T> void host_write(abi::Context* context, u32 address, T value) {
+template <class T> void host_write(contract::Context* context, u32 address, T value) {
     bus_write(link_of(context).system.memory, address, value);
 }
 
-void host_interpret(abi::Context* context, u32 address, u32) {
+void host_interpret(contract::Context* context, u32 address, u32) {
     RunLink& link = link_of<RunLink>(context);
     ++link.registry.interpreted;
     settle_answers(link, *context);
@@ -21,7 +23,7 @@ void host_interpret(abi::Context* context, u32 address, u32) {
     link.event = interpret_for_code(*context, link.system.cpu, address);
 }
 
-constexpr abi::Host host_run = {
+constexpr contract::Host host_run = {
     .read8 = host_read8,
     .read16 = host_read16,
     .read32 = host_read32,
@@ -38,15 +40,15 @@ u32 usable_site(RunLink& link, u32 site) {
     return site != 0 && link.system.memory.is_mapped(site) && cached_code(link.registry, site) ? site : 0;
 }
 
-void run_functions(RunLink& link, abi::Context& context) {
+void run_functions(RunLink& link, contract::Context& context) {
     const uintptr_t stack_limit = stack_limit_from_here();
     while (context.budget > 0) {
-        const abi::Code code = cached_code(link.registry, key_of(context));
+        const contract::Code code = cached_code(link.registry, key_of(context));
         if (!code) return;
         call_code(code, context, stack_limit);
         settle_answers(link, context);
-        if (context.exit == abi::EXIT_SVC) link.event = {StepKind::Svc, context.svc};
-        if (link.event || link.stop || context.exit == abi::EXIT_BUDGET) return;
+        if (context.exit == contract::EXIT_SVC) link.event = {cpu::StepKind::Svc, context.svc};
+        if (link.event || link.stop || context.exit == contract::EXIT_BUDGET) return;
     }
 }
 
@@ -54,10 +56,10 @@ void run_functions(RunLink& link, abi::Context& context) {
 
 RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const EventBudget& budget,
                                  std::optional<u64> limit) {
-    Cpu& cpu = system.cpu;
+    cpu::Cpu& cpu = system.cpu;
     const u32 first_key = key_of(cpu);
     RunLink link{{system, registry}, limit};
-    abi::Context context;
+    contract::Context context;
     start_context(context, cpu, host_run, link);
     grant_budget(link, context, budget);
     context.tick_at = usable_site(link, registry.sites.tick);
@@ -73,9 +75,11 @@ RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const E
     cpu.cycles = link.start_time + used;
 
     // An override may charge nothing and still get somewhere.
-    const bool stuck = link.answered ? context.exit == abi::EXIT_BUDGET : key_of(cpu) == first_key;
+    const bool stuck = link.answered ? context.exit == contract::EXIT_BUDGET : key_of(cpu) == first_key;
     return {.instructions = link.instructions + used,
             .event = link.event,
             .stalled = used == 0 && stuck && !link.event && !link.stop,
             .deadline = link.deadline};
 }
+
+} // namespace core

@@ -7,13 +7,15 @@
 #include "core/run_loop.h"
 #include "cpu/cpu.h"
 
+namespace core {
+
 struct CodeRegistry;
 
 struct RecompiledOutcome {
     /// Without the cost of system calls.
     u64 instructions = 0;
     /// A system call to dispatch, or what an interpreted instruction raised. r15 is past it.
-    StepEvent event;
+    cpu::StepEvent event;
     /// Nothing has run since the start or the last system call, as when a block is longer than the budget:
     /// the next instruction is the interpreter's.
     bool stalled = false;
@@ -24,3 +26,5 @@ struct RecompiledOutcome {
 /// The current thread runs from r15, with the GPU watching memory. Another may be current afterwards.
 RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const EventBudget& budget,
                                  std::optional<u64> limit);
+
+} // namespace core

@@ -7,6 +7,8 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core"};
@@ -18,11 +20,11 @@ bool may_bypass_run_loop(const System& system) {
 }
 
 /// The budget that is left at a time.
-i32 budget_at(const abi::Context& context, u64 time) {
+i32 budget_at(const contract::Context& context, u64 time) {
     return base::sat<i32>(static_cast<i64>(context.tick_end - time));
 }
 
-void return_holdings(const RunLink& link, const abi::Context& context) {
+void return_holdings(const RunLink& link, const contract::Context& context) {
     Kernel& kernel = link.system.kernel;
     if (Mutex* mutex = kernel.objects.get<Mutex>(*link.lent_mutex)) {
         mutex->lock_count = context.holding;
@@ -30,9 +32,9 @@ void return_holdings(const RunLink& link, const abi::Context& context) {
     }
 }
 
-void copy_trail(const abi::Context& context, InstructionTrail& trail) {
+void copy_trail(const contract::Context& context, InstructionTrail& trail) {
     if (context.done != 0) {
-        trail.note_each(context.done, [&](u64 call) { return context.trail[call % abi::recomp_trail]; });
+        trail.note_each(context.done, [&](u64 call) { return context.trail[call % contract::recomp_trail]; });
     } else {
         // Code of version 7 answers only ticks, and keeps no trail of them.
         trail.note_each(context.ticks, [&](u64) { return context.tick_at; });
@@ -41,12 +43,12 @@ void copy_trail(const abi::Context& context, InstructionTrail& trail) {
 
 } // namespace
 
-void begin_stretch(RunLink& link, abi::Context& context, u64 cycles) {
+void begin_stretch(RunLink& link, contract::Context& context, u64 cycles) {
     link.start_time = link.system.cpu.cycles;
     link.start_budget = context.budget = base::sat<i32>(cycles);
 }
 
-void grant_budget(RunLink& link, abi::Context& context, const EventBudget& budget) {
+void grant_budget(RunLink& link, contract::Context& context, const EventBudget& budget) {
     link.deadline = budget.deadline;
     link.target = budget.target;
     begin_stretch(link, context, budget.cycles);
@@ -64,16 +66,16 @@ void update_horizon(RunLink& link) {
         link.horizon = std::min(next_run_event(link), link.system.clocks.next_reschedule_tick);
 }
 
-void update_tick_floor(const RunLink& link, abi::Context& context) {
+void update_tick_floor(const RunLink& link, contract::Context& context) {
     context.tick_end = link.start_time + link.start_budget;
     context.tick_floor =
         link.horizon ? budget_at(context, *link.horizon - context.tick_cost) : unreachable_floor;
 }
 
-void after_recompiled_run(RunLink& link, abi::Context& context) {
+void after_recompiled_run(RunLink& link, contract::Context& context) {
     System& system = link.system;
     const bool tick_was_last =
-        context.done == 0 || context.trail[(context.done - 1) % abi::recomp_trail] == context.tick_at;
+        context.done == 0 || context.trail[(context.done - 1) % contract::recomp_trail] == context.tick_at;
     system.cpu.cycles = context.tick_last + (tick_was_last ? context.tick_cost : 0);
 
     const i32 remaining = std::max(budget_at(context, system.cpu.cycles), 0);
@@ -91,7 +93,7 @@ void after_recompiled_run(RunLink& link, abi::Context& context) {
     context.ticks = context.done = 0;
 }
 
-abi::Code next_code_in_place(const RunLink& link, u64 now, u32 key) {
+contract::Code next_code_in_place(const RunLink& link, u64 now, u32 key) {
     const System& system = link.system;
     if (!may_bypass_run_loop(system) || now >= next_run_event(link)) return nullptr;
     if (now >= system.clocks.next_reschedule_tick && !system.kernel.can_stay_in_place(now)) return nullptr;
@@ -108,7 +110,7 @@ u64 undisturbed_until(const System& system) {
     return end;
 }
 
-bool lend_mutex(RunLink& link, abi::Context& context, Handle handle) {
+bool lend_mutex(RunLink& link, contract::Context& context, Handle handle) {
     const Kernel& kernel = link.system.kernel;
     if (!link.horizon || kernel.idle) return false;
     const std::optional<ObjectId> id = kernel.handles.find(handle);
@@ -122,3 +124,5 @@ bool lend_mutex(RunLink& link, abi::Context& context, Handle handle) {
     context.held_floor = budget_at(context, std::min(*link.horizon, undisturbed_until(link.system)));
     return true;
 }
+
+} // namespace core

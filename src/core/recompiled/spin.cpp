@@ -7,11 +7,13 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
-constexpr size_t longest_period = 16;
+constexpr size_t max_period = 16;
 constexpr u64 least_back_off = 0x2000;
-constexpr u64 most_back_off = 0x200000;
+constexpr u64 max_back_off = 0x200000;
 /// In rounds: fewer are quicker run than skipped, looked at, or searched through.
 constexpr u64 least_skip = 4;
 constexpr u64 least_worth_a_look = 6;
@@ -31,7 +33,7 @@ bool repeats_with(const InstructionTrail& trail, size_t period) {
 
 /// Of a pattern that `site` would continue.
 std::optional<size_t> find_period(const InstructionTrail& trail, u32 site) {
-    for (size_t period = 1; period <= longest_period; ++period) {
+    for (size_t period = 1; period <= max_period; ++period) {
         if (entry_of_age(trail, period) == site && repeats_with(trail, period)) return period;
     }
     return std::nullopt;
@@ -52,7 +54,7 @@ std::optional<size_t> phase_in(const SpinLoop& loop, const SuspectedLoop& suspec
     return std::nullopt;
 }
 
-bool is_same_wait(const SpinLoop& loop, const CpuRegisters& start) {
+bool is_same_wait(const SpinLoop& loop, const cpu::CpuRegisters& start) {
     for (u32 index = 0; index < start.r.size(); ++index) {
         if (bit(loop.constant_registers, index) && start.r[index] != loop.start.r[index]) return false;
     }
@@ -72,7 +74,7 @@ struct Check {
     const RunLink& link;
     SpinDetector& spin;
     SuspectedLoop suspect;
-    CpuRegisters start;
+    cpu::CpuRegisters start;
     u64 now;
     u64 horizon;
 
@@ -82,14 +84,13 @@ struct Check {
 
 void back_off(const Check& check) {
     SpinDetector& spin = check.spin;
-    spin.back_off =
-        spin.failed == check.suspect ? std::min(2 * spin.back_off, most_back_off) : least_back_off;
+    spin.back_off = spin.failed == check.suspect ? std::min(2 * spin.back_off, max_back_off) : least_back_off;
     spin.failed = check.suspect;
     spin.next_probe_time = check.now + spin.back_off;
 }
 
 /// Whether the learned loop is now the one that the thread is in, and worth skipping.
-bool recognise_or_learn(const Check& check) {
+bool recognize_or_learn(const Check& check) {
     SpinDetector& spin = check.spin;
     System& system = check.link.system;
     if (spin.learned) {
@@ -172,13 +173,13 @@ SpinDetector spin_setting(bool enabled) {
 }
 
 bool trail_repeats(const InstructionTrail& trail) {
-    for (size_t period = 1; period <= longest_period; ++period) {
+    for (size_t period = 1; period <= max_period; ++period) {
         if (repeats_with(trail, period)) return true;
     }
     return false;
 }
 
-SpinSkip spin_check(const RunLink& link, const abi::Context& context, u64 now) {
+SpinSkip spin_check(const RunLink& link, const contract::Context& context, u64 now) {
     System& system = link.system;
     const u32 site = key_of(context);
     const std::optional<size_t> period = find_period(system.diagnostics.instruction_trail, site);
@@ -195,5 +196,7 @@ SpinSkip spin_check(const RunLink& link, const abi::Context& context, u64 now) {
                 .now = now,
                 .horizon = std::min(undisturbed_until(system), next_run_event(link))};
     store_registers(context, check.start);
-    return recognise_or_learn(check) ? skip_rounds(check, *check.spin.learned) : SpinSkip{};
+    return recognize_or_learn(check) ? skip_rounds(check, *check.spin.learned) : SpinSkip{};
 }
+
+} // namespace core

@@ -8,6 +8,8 @@
 #include "core/recompiled/spin_loop.h"
 #include "recompiler/abi/contract.h"
 
+namespace core {
+
 struct InstructionTrail;
 struct RunLink;
 
@@ -45,4 +47,6 @@ bool trail_repeats(const InstructionTrail& trail);
 
 /// The code is about to read the clock at `now`. When rounds are skipped, the thread may go on in place after
 /// reading it that much later.
-SpinSkip spin_check(const RunLink& link, const abi::Context& context, u64 now);
+SpinSkip spin_check(const RunLink& link, const contract::Context& context, u64 now);
+
+} // namespace core

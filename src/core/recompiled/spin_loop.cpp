@@ -6,9 +6,12 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
-u16 constant_register_mask(const CpuRegisters& first, const CpuRegisters& second, const CpuRegisters& third) {
+u16 constant_register_mask(const cpu::CpuRegisters& first, const cpu::CpuRegisters& second,
+                           const cpu::CpuRegisters& third) {
     u16 mask = 0;
     for (size_t index = 0; index < first.r.size(); ++index) {
         if (first.r[index] == second.r[index] && second.r[index] == third.r[index]) mask |= 1 << index;
@@ -34,8 +37,8 @@ std::optional<u64> first_call_ending_from(const LoopRound& round, u64 now, u64 r
 
 } // namespace
 
-std::optional<SpinLoop> learn_spin_loop(System& system, CodeRegistry& registry, const CpuRegisters& start,
-                                        u64 now, size_t period) {
+std::optional<SpinLoop> learn_spin_loop(System& system, CodeRegistry& registry,
+                                        const cpu::CpuRegisters& start, u64 now, size_t period) {
     ProbeSandbox sandbox(system, registry);
     const auto first = sandbox.probe_run(start, now, period, std::nullopt);
     if (!first) return std::nullopt;
@@ -59,8 +62,8 @@ std::optional<SpinLoop> learn_spin_loop(System& system, CodeRegistry& registry, 
                     .good_until = later};
 }
 
-bool verify_spin_loop(System& system, CodeRegistry& registry, const SpinLoop& loop, const CpuRegisters& start,
-                      u64 time) {
+bool verify_spin_loop(System& system, CodeRegistry& registry, const SpinLoop& loop,
+                      const cpu::CpuRegisters& start, u64 time) {
     ProbeSandbox sandbox(system, registry);
     const auto probe = sandbox.probe_run(start, time, loop.round.log.size(), loop.round.mutex);
     return probe && probe->round == loop.round;
@@ -80,3 +83,5 @@ SpinSkip skip_spin_loop(System& system, const SpinLoop& loop, u64 now, u64 round
     for (const SvcLogEntry& call : round.log) instructions -= cost_of(call);
     return {rounds * round.cycles, rounds * instructions, calls};
 }
+
+} // namespace core

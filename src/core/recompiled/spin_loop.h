@@ -4,12 +4,14 @@
 
 #include "core/recompiled/probe.h"
 
+namespace core {
+
 /// The state at its head depends on nothing but the time, so a round can begin at any later one.
 struct SpinLoop {
     ThreadSlot thread = 0;
     LoopRound round;
     /// At the head, when it was learned.
-    CpuRegisters start;
+    cpu::CpuRegisters start;
     /// A bit for each register that the rounds leave alone. They tell this wait from the next.
     u16 constant_registers = 0;
 
@@ -27,13 +29,15 @@ struct SpinSkip {
 };
 
 /// `start` has just made the call that reads `now`, and a round has `period` system calls.
-std::optional<SpinLoop> learn_spin_loop(System& system, CodeRegistry& registry, const CpuRegisters& start,
-                                        u64 now, size_t period);
+std::optional<SpinLoop> learn_spin_loop(System& system, CodeRegistry& registry,
+                                        const cpu::CpuRegisters& start, u64 now, size_t period);
 
 /// Whether the round that begins at `time` is like the first.
-bool verify_spin_loop(System& system, CodeRegistry& registry, const SpinLoop& loop, const CpuRegisters& start,
-                      u64 time);
+bool verify_spin_loop(System& system, CodeRegistry& registry, const SpinLoop& loop,
+                      const cpu::CpuRegisters& start, u64 time);
 
 /// Leaves the trail and the scheduler's clock as that many rounds from `now` would. The caller moves the
 /// time.
 SpinSkip skip_spin_loop(System& system, const SpinLoop& loop, u64 now, u64 rounds);
+
+} // namespace core

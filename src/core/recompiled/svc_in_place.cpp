@@ -10,10 +10,12 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 constexpr u32 first_version_with_loans = 8;
-constexpr u32 most_handles_in_place = 8;
+constexpr u32 max_handles_in_place = 8;
 
 /// By number. The others map memory, start or end threads, or ask a service, which may even change the code.
 constexpr auto stays_in_place = [] {
@@ -37,7 +39,7 @@ constexpr auto stays_in_place = [] {
 
 struct Call {
     RunLink& link;
-    abi::Context& context;
+    contract::Context& context;
     System& system;
     u32 number;
     /// The key of the code after the call.
@@ -94,7 +96,7 @@ bool lend_after(const Call& call, Handle handle) {
 }
 
 bool answer_tick(Call& call, bool had_loan) {
-    abi::Context& context = call.context;
+    contract::Context& context = call.context;
     RunLink& link = call.link;
     SpinDetector& spin = call.system.recompiled.spin;
     if (call.now >= spin.next_probe_time) {
@@ -140,12 +142,12 @@ bool answer_release(const Call& call) {
 
 bool answer_wait(const Call& call) {
     Kernel& kernel = call.system.kernel;
-    abi::Context& context = call.context;
+    contract::Context& context = call.context;
     const u32 count = context.r[2];
-    if (count == 0 || count > most_handles_in_place) return false;
+    if (count == 0 || count > max_handles_in_place) return false;
     if (!call.may_continue_at(call.now) || kernel.timer_due(call.now)) return false;
 
-    std::array<ObjectId, most_handles_in_place> ids;
+    std::array<ObjectId, max_handles_in_place> ids;
     std::optional<Handle> handle;
     for (u32 index = 0; index < count; ++index) {
         handle = peek_word(call.system.memory, context.r[1] + 4 * index);
@@ -183,7 +185,7 @@ std::optional<EventBudget> budget_after_dispatch(const Call& call, std::optional
 void dispatch_in_place(const Call& call) {
     System& system = call.system;
     RunLink& link = call.link;
-    abi::Context& context = call.context;
+    contract::Context& context = call.context;
     store_registers(context, system.cpu);
     system.cpu.cycles = call.now;
     if (link.deadline && call.now >= *link.deadline) system.kernel.reschedule_requested = true;
@@ -204,7 +206,7 @@ void dispatch_in_place(const Call& call) {
         begin_stretch(link, context, 0);
         link.deadline.reset();
         link.stop = true;
-        context.exit = abi::EXIT_UNWIND;
+        context.exit = contract::EXIT_UNWIND;
     }
 }
 
@@ -219,7 +221,7 @@ bool answer_quickly(Call& call, bool had_loan) {
 
 } // namespace
 
-void host_svc(abi::Context* context, u32 number) {
+void host_svc(contract::Context* context, u32 number) {
     RunLink& link = link_of<RunLink>(context);
     settle_answers(link, *context);
     const bool had_loan = link.lent_mutex.has_value();
@@ -227,7 +229,7 @@ void host_svc(abi::Context* context, u32 number) {
 
     if (!link.registry.answers_in_place || number >= stays_in_place.size() || !stays_in_place[number]) {
         context->svc = number;
-        context->exit = abi::EXIT_SVC;
+        context->exit = contract::EXIT_SVC;
         return;
     }
     const u64 elapsed = cycles_in_stretch(link, *context);
@@ -235,3 +237,5 @@ void host_svc(abi::Context* context, u32 number) {
     Call call{link, *context, link.system, number, key_of(*context), link.start_time + elapsed};
     if (!answer_quickly(call, had_loan)) dispatch_in_place(call);
 }
+
+} // namespace core

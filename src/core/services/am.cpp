@@ -2,14 +2,16 @@
 
 #include <algorithm>
 
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
 constexpr ResultCode no_such_title{0xD8A083FA};
-constexpr u32 longest_list = 0x10000;
+constexpr u32 max_list_length = 0x10000;
 
 // What the title is given; each is 24 bytes.
 struct ContentInfo {
@@ -27,11 +29,11 @@ struct TicketInfo {
     u32 version, reserved;
 };
 
-template <class Info> void write_info(Memory& memory, u32 list, u32 position, const Info& info) {
+template <class Info> void write_info(memory::Memory& memory, u32 list, u32 position, const Info& info) {
     memory.write_bytes(list + position * 24, std::bit_cast<std::array<u8, 24>>(info));
 }
 
-ContentInfo describe(const ContentChunk& content) {
+ContentInfo describe(const fs::ContentChunk& content) {
     constexpr u32 downloaded = 1, owned = 2;
     return {content.index,
             content.type,
@@ -41,41 +43,41 @@ ContentInfo describe(const ContentChunk& content) {
             0};
 }
 
-const Cia* find_dlc(const System& system, u64 program_id) {
+const fs::Cia* find_dlc(const System& system, u64 program_id) {
     for (const DlcTitle& dlc : system.title.dlc)
         if (dlc.cia.title_id == program_id) return &dlc.cia;
     return nullptr;
 }
 
 std::optional<u16> dlc_version(const System& system, u64 program_id) {
-    const Cia* dlc = find_dlc(system, program_id);
+    const fs::Cia* dlc = find_dlc(system, program_id);
     return dlc ? std::optional(dlc->title_version) : std::nullopt;
 }
 
 std::optional<u16> update_version(const System& system, u64 program_id) {
-    const Ncch* update = system.title.game ? system.title.game->update.get() : nullptr;
+    const fs::Ncch* update = system.title.game ? system.title.game->update.get() : nullptr;
     if (!update || update->header.program_id != program_id) return std::nullopt;
     return update->title_version;
 }
 
 void count_contents(System& system, CommandBuffer request) {
-    const Cia* dlc = find_dlc(system, request.wide(2));
+    const fs::Cia* dlc = find_dlc(system, request.wide(2));
     if (!dlc) return reply_result(request, no_such_title);
     reply_words(request, {static_cast<u32>(dlc->contents.size())});
 }
 
 void find_contents(System& system, CommandBuffer request) {
-    const Cia* dlc = find_dlc(system, request.wide(2));
+    const fs::Cia* dlc = find_dlc(system, request.wide(2));
     if (!dlc) return reply_result(request, no_such_title);
-    const u32 count = std::min(request[4], longest_list), indices = request[6], output = request[8];
+    const u32 count = std::min(request[4], max_list_length), indices = request[6], output = request[8];
     for (u32 i = 0; i < count; ++i)
-        if (const ContentChunk* content = dlc->find_content(bus_read16(system.memory, indices + 2 * i)))
+        if (const fs::ContentChunk* content = dlc->find_content(bus_read16(system.memory, indices + 2 * i)))
             write_info(system.memory, output, i, describe(*content));
     reply_success(request);
 }
 
 void list_contents(System& system, CommandBuffer request) {
-    const Cia* dlc = find_dlc(system, request.wide(3));
+    const fs::Cia* dlc = find_dlc(system, request.wide(3));
     if (!dlc) return reply_result(request, no_such_title);
     const u32 count = request[1], skipped = request[5], output = request[7];
     u32 written = 0;
@@ -87,7 +89,7 @@ void list_contents(System& system, CommandBuffer request) {
 /// A title that is not there leaves its place in the output alone, and fails the whole request.
 template <auto version_of> void get_title_infos(System& system, CommandBuffer request) {
     constexpr u32 title_kind = 0x40;
-    const u32 count = std::min(request[2], longest_list), ids = request[4], output = request[6];
+    const u32 count = std::min(request[2], max_list_length), ids = request[4], output = request[6];
     ResultCode result;
     for (u32 i = 0; i < count; ++i) {
         const u32 low = read_word(system.memory, ids, 2 * i);
@@ -103,7 +105,7 @@ template <auto version_of> void get_title_infos(System& system, CommandBuffer re
 
 /// Add-on content has exactly one ticket.
 void list_tickets(System& system, CommandBuffer request) {
-    const Cia* dlc = find_dlc(system, request.wide(2));
+    const fs::Cia* dlc = find_dlc(system, request.wide(2));
     const bool listed = dlc && request[1] != 0 && request[4] == 0;
     if (listed) write_info(system.memory, request[6], 0, TicketInfo{dlc->title_id, 0, dlc->title_version, 0});
     reply_words(request, {listed});
@@ -127,3 +129,5 @@ constexpr Command commands[] = {
 bool am_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

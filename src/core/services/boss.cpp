@@ -3,16 +3,18 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
 constexpr ResultCode no_such_data{0xC8A0F843};
 
 constexpr u16 task_count_property = 0x35, task_ids_property = 0x36;
-constexpr u32 largest_property = 0x10000;
+constexpr u32 max_property_size = 0x10000;
 
 /// Success, the values, and the request's buffer descriptors as they came.
 void boss_reply(CommandBuffer request, std::initializer_list<u32> values) {
@@ -28,7 +30,7 @@ template <u32... values> void return_buffers(System&, CommandBuffer request) {
     boss_reply(request, {values...});
 }
 
-u64 read_task_id(Memory& memory, u32 address, u32 size) {
+u64 read_task_id(memory::Memory& memory, u32 address, u32 size) {
     auto bytes = read_buffer(memory, address, std::min<u32>(size, sizeof(u64)));
     bytes.resize(sizeof(u64));
     return base::load<u64>(bytes.data());
@@ -53,7 +55,7 @@ void receive_property(System& system, CommandBuffer request) {
     if (property == task_count_property) base::append(content, static_cast<u16>(system.boss.task_ids.size()));
     if (property == task_ids_property)
         for (const u64 id : system.boss.task_ids) base::append(content, id);
-    if (address != 0) fill_buffer(system.memory, address, std::min(size, largest_property), content);
+    if (address != 0) fill_buffer(system.memory, address, std::min(size, max_property_size), content);
     boss_reply(request, {size});
 }
 
@@ -138,3 +140,5 @@ constexpr Command commands[] = {
 bool boss_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

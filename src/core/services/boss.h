@@ -5,7 +5,9 @@
 #include <optional>
 #include <vector>
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
+
+namespace core {
 
 struct BossState {
     u8 optout_flag = 0;
@@ -15,3 +17,5 @@ struct BossState {
 };
 
 bool boss_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

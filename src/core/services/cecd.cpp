@@ -1,8 +1,10 @@
 #include "core/services/cecd.h"
 
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -43,3 +45,5 @@ constexpr Command commands[] = {
 bool cecd_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

@@ -4,7 +4,9 @@
 #include <array>
 #include <optional>
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
+
+namespace core {
 
 enum class CecdActivity : u32 { started, stopped };
 
@@ -15,3 +17,5 @@ struct CecdState {
 };
 
 bool cecd_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

@@ -3,9 +3,11 @@
 #include "base/bytes.h"
 #include "base/log/log.h"
 #include "base/text.h"
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -25,7 +27,7 @@ enum class ConfigBlock : u32 {
     agreement_version = 0x000D0000,
 };
 
-constexpr size_t longest_user_name = 10;
+constexpr size_t max_user_name_length = 10;
 
 /// As many whole values as fit into `size` bytes.
 template <class Values> std::vector<u8> whole_values(const Values& values, u32 size) {
@@ -47,7 +49,7 @@ std::vector<u8> block_content(const BootConfig& config, ConfigBlock block, u32 s
     case ConfigBlock::console_id:
         return whole_values(std::bit_cast<std::array<u8, 8>>(config.console_id), size);
     case ConfigBlock::user_name:
-        return whole_values(base::to_utf16(config.nickname).substr(0, longest_user_name), size);
+        return whole_values(base::to_utf16(config.nickname).substr(0, max_user_name_length), size);
     case ConfigBlock::birthday:
     case ConfigBlock::agreement_version: return whole_values(std::array{u16{0x0101}}, size);
     case ConfigBlock::language: return {config.language};
@@ -92,3 +94,5 @@ constexpr Command commands[] = {
 bool cfg_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

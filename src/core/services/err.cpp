@@ -5,6 +5,8 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::err"};
@@ -58,3 +60,5 @@ constexpr Command commands[] = {
 bool err_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

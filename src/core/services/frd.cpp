@@ -2,9 +2,11 @@
 
 #include <bit>
 
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -58,3 +60,5 @@ constexpr Command commands[] = {
 bool frd_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

@@ -1,6 +1,10 @@
 // The friend service, "frd:u" and "frd:a": a fixed profile that is offline and has no friends.
 #pragma once
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
+
+namespace core {
 
 bool frd_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

@@ -1,9 +1,11 @@
 #include "core/services/ldr_ro.h"
 
 #include "base/log/log.h"
-#include "core/services/page_pool.h"
+#include "core/kernel/page_pool.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -20,24 +22,25 @@ struct Placement {
     bool stays_in_buffer() const { return wanted == 0 || wanted == buffer; }
 };
 
-std::vector<u8> read_image(Memory& memory, u32 address, u32 size) {
+std::vector<u8> read_image(memory::Memory& memory, u32 address, u32 size) {
     std::vector<u8> image(size);
     memory.read_bytes(address, image);
     return image;
 }
 
-void map_copy(Memory& memory, u32 address, const CroCopy& copy) {
+void map_copy(memory::Memory& memory, u32 address, const CroCopy& copy) {
     memory.map_physical(address, copy.physical_address, copy.mapped_length,
-                        permission::read_write | permission::execute, MemoryState::Code);
+                        memory::permission::read_write | memory::permission::execute,
+                        memory::MemoryState::Code);
 }
 
-void write_back(Memory& memory, u32 address, const CroCopy& copy) {
+void write_back(memory::Memory& memory, u32 address, const CroCopy& copy) {
     memory.write_bytes(copy.buffer, read_image(memory, address, std::min(copy.size, copy.mapped_length)));
 }
 
-void shrink_copy(Memory& memory, u32 address, CroCopy& copy, u32 size) {
+void shrink_copy(memory::Memory& memory, u32 address, CroCopy& copy, u32 size) {
     copy.size = size;
-    const u64 length = align_up(size, page_size);
+    const u64 length = align_up(size, memory::page_size);
     if (length >= copy.mapped_length) return;
     memory.unmap(address, copy.mapped_length);
     const auto kept = static_cast<u32>(length);
@@ -68,7 +71,7 @@ void unlink_module(System& system, u32 address) {
 }
 
 /// These two give the address at which the module is to run.
-u32 place_by_mirror(Memory& memory, const Placement& place) {
+u32 place_by_mirror(memory::Memory& memory, const Placement& place) {
     if (place.stays_in_buffer()) return place.buffer;
     if (memory.mirror(place.wanted, place.buffer, place.size)) return place.wanted;
     logger.warn("ldr:ro: could not mirror 0x{:08X} at 0x{:08X}, using the buffer", place.buffer,
@@ -84,7 +87,7 @@ u32 place_by_copy(System& system, const Placement& place) {
         free_copy(system, place.wanted, *earlier);
     }
 
-    Memory& memory = system.memory;
+    memory::Memory& memory = system.memory;
     const auto pages = take_pages(memory, FcramRegion::system, place.size, PageSearch::upwards);
     if (!pages) {
         logger.warn("ldr:ro: no memory for a 0x{:X}-byte module, running it from its buffer", place.size);
@@ -93,7 +96,7 @@ u32 place_by_copy(System& system, const Placement& place) {
     write_physical(memory, *pages, read_image(memory, place.buffer, place.size));
     const CroCopy copy{.buffer = place.buffer,
                        .physical_address = *pages,
-                       .mapped_length = static_cast<u32>(align_up(place.size, page_size)),
+                       .mapped_length = static_cast<u32>(align_up(place.size, memory::page_size)),
                        .size = place.size};
     map_copy(memory, place.wanted, copy);
     system.ldr_ro.copies[place.wanted] = copy;
@@ -169,3 +172,5 @@ constexpr Command commands[] = {
 bool ldr_ro_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

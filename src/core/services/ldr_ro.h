@@ -5,7 +5,9 @@
 
 #include <map>
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
+
+namespace core {
 
 /// Pages of the system region that hold a module in place of the title's buffer.
 struct CroCopy {
@@ -24,3 +26,5 @@ struct LdrRoState {
 };
 
 bool ldr_ro_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

@@ -1,4 +1,8 @@
 // The microphone's state. Its service is not built yet.
 #pragma once
 
+namespace core {
+
 struct MicState {};
+
+} // namespace core

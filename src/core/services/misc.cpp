@@ -3,18 +3,20 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
-constexpr u32 most_step_hours = 0x8000;
-constexpr u32 most_random_bytes = 0x100000;
+constexpr u32 max_step_hours = 0x8000;
+constexpr u32 max_random_bytes = 0x100000;
 constexpr u32 full_battery = 5;
 
 void get_step_history(System& system, CommandBuffer request) {
-    fill_buffer(system.memory, request[5], std::min(request[1], most_step_hours) * u32{sizeof(u16)});
+    fill_buffer(system.memory, request[5], std::min(request[1], max_step_hours) * u32{sizeof(u16)});
     reply_success(request);
 }
 
@@ -32,13 +34,13 @@ std::vector<u8> random_bytes(u64 state, u32 count) {
 }
 
 void generate_random_data(System& system, CommandBuffer request) {
-    const u32 size = std::min(request[1], most_random_bytes), descriptor = request[2], address = request[3];
+    const u32 size = std::min(request[1], max_random_bytes), descriptor = request[2], address = request[3];
     system.memory.write_bytes(address, random_bytes(system.cpu.cycles, size));
     reply(request, {}, {}, {descriptor, address});
 }
 
 // clang-format off
-constexpr Command connection_commands[] = {
+constexpr Command connection_rows[] = {
     {0x0005, "GetConnectResult",        acknowledge},
     {0x0008, "CloseAsync",              acknowledge},
     {0x000A, "GetLastErrorCode",        answer<0>},
@@ -49,7 +51,7 @@ constexpr Command connection_commands[] = {
     {0x0040, "SetClientVersion",        acknowledge},
 };
 
-constexpr Command power_commands[] = {
+constexpr Command power_rows[] = {
     {0x0005, "GetAdapterState",       answer<true>},
     {0x0006, "GetShellState",         answer<true>},
     {0x0007, "GetBatteryLevel",       answer<full_battery>},
@@ -59,41 +61,29 @@ constexpr Command power_commands[] = {
     {0x000C, "GetTotalStepCount",     answer<0>},
 };
 
-constexpr Command ssl_commands[] = {
+constexpr Command ssl_rows[] = {
     {0x0001, "Initialize",         acknowledge},
     {0x0011, "GenerateRandomData", generate_random_data},
 };
 
 /// Titles pause and resume background networking, of which there is none.
-constexpr Command network_daemon_commands[] = {
+constexpr Command network_daemon_rows[] = {
     {0x0001, {}, acknowledge}, {0x0002, {}, acknowledge}, {0x0006, {}, acknowledge},
     {0x0007, {}, acknowledge}, {0x0008, {}, acknowledge}, {0x0009, {}, acknowledge},
     {0x000A, {}, acknowledge}, {0x000E, {}, acknowledge}, {0x0014, {}, acknowledge},
 };
 
-constexpr Command only_initialize[] = {
+constexpr Command only_initialize_rows[] = {
     {0x0001, "Initialize", acknowledge},
-};
-
-constexpr std::pair<std::string_view, std::span<const Command>> services[] = {
-    {"ac:u",     connection_commands},
-    {"ac:i",     connection_commands},
-    {"ptm:u",    power_commands},
-    {"ptm:s",    power_commands},
-    {"ptm:sysm", power_commands},
-    {"ptm:play", power_commands},
-    {"ssl:C",    ssl_commands},
-    {"ndm:u",    network_daemon_commands},
-    {"act:u",    only_initialize},
-    {"act:a",    only_initialize},
-    {"http:C",   only_initialize},
 };
 // clang-format on
 
 } // namespace
 
-bool misc_handle(System& system, CommandBuffer request, u32 header) {
-    for (const auto& [name, commands] : services)
-        if (name == request.target.name) return run_command(commands, system, request, header);
-    return false;
-}
+constinit const CommandTable connection_commands = connection_rows;
+constinit const CommandTable power_commands = power_rows;
+constinit const CommandTable ssl_commands = ssl_rows;
+constinit const CommandTable network_daemon_commands = network_daemon_rows;
+constinit const CommandTable only_initialize = only_initialize_rows;
+
+} // namespace core

@@ -1,7 +1,19 @@
-// The handler for every name that has none of its own: the few answers about network, power and accounts
-// without which titles do not go on.
+// Services of which titles need only a few answers to go on: network, power and accounts. Each is a table
+// that its route hands to `misc_handle`.
 #pragma once
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
 
-bool misc_handle(System& system, CommandBuffer request, u32 header);
+namespace core {
+
+extern const CommandTable connection_commands;
+extern const CommandTable power_commands;
+extern const CommandTable ssl_commands;
+extern const CommandTable network_daemon_commands;
+extern const CommandTable only_initialize;
+
+template <const CommandTable& table> bool misc_handle(System& system, CommandBuffer request, u32 header) {
+    return run_command(table, system, request, header);
+}
+
+} // namespace core

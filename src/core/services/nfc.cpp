@@ -1,8 +1,10 @@
 #include "core/services/nfc.h"
 
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -47,3 +49,5 @@ constexpr Command commands[] = {
 bool nfc_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

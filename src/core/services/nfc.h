@@ -4,7 +4,9 @@
 #include <array>
 #include <optional>
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
+
+namespace core {
 
 enum class NfcTagState : u32 { not_initialized, idle, scanning };
 
@@ -15,3 +17,5 @@ struct NfcState {
 };
 
 bool nfc_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

@@ -7,6 +7,8 @@
 #include "base/text.h"
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::srv"};
@@ -53,3 +55,5 @@ constexpr Command commands[] = {
 bool srv_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

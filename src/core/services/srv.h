@@ -5,7 +5,9 @@
 #include <optional>
 #include <vector>
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
+
+namespace core {
 
 struct SrvState {
     /// Made on first use, and answered from then on even if the title has closed it.
@@ -15,3 +17,5 @@ struct SrvState {
 };
 
 bool srv_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

@@ -1,4 +1,8 @@
 // Local wireless play's state. Its service is not built yet.
 #pragma once
 
+namespace core {
+
 struct UdsState {};
+
+} // namespace core

@@ -8,6 +8,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 /// FCRAM, VRAM, DSP RAM and AXI WRAM, in that order.
 inline constexpr size_t state_region_count = 4;
 
@@ -22,3 +24,5 @@ struct RawPartsState {
     /// Uncompressed, and shared so that the hooks can keep them after the state is gone.
     std::array<std::shared_ptr<const std::vector<u8>>, state_region_count> regions;
 };
+
+} // namespace core

@@ -2,6 +2,8 @@
 
 #include "base/log/log.h"
 
+namespace frontend {
+
 namespace {
 
 constexpr base::Log logger{"morvek::audio"};
@@ -26,9 +28,9 @@ base::Result<AudioOutput> audio_output_open() {
     return output;
 }
 
-void audio_push_samples(AudioOutput& output, std::span<const StereoSample> samples) {
+void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample> samples) {
     const f32 gain = output.volume / 32768;
-    for (const StereoSample sample : samples)
+    for (const core::StereoSample sample : samples)
         output.stretcher.input.push_back({sample.left * gain, sample.right * gain});
 
     // The device does not have to wait while the stretcher searches.
@@ -54,3 +56,5 @@ void audio_clear(AudioOutput& output) {
 u64 audio_take_underruns(AudioOutput& output) {
     return output.queue->with([](AudioQueue& queue) { return std::exchange(queue.underruns, 0); });
 }
+
+} // namespace frontend

@@ -6,6 +6,8 @@
 #include "core/stereo_sample.h"
 #include "frontend/audio/queue.h"
 
+namespace frontend {
+
 struct AudioOutput {
     std::shared_ptr<base::Guarded<AudioQueue>> queue = std::make_shared<base::Guarded<AudioQueue>>();
     /// Reads the queue for as long as it lives.
@@ -18,7 +20,7 @@ struct AudioOutput {
 base::Result<AudioOutput> audio_output_open();
 
 /// Once a frame, also without samples: that keeps the stretcher going.
-void audio_push_samples(AudioOutput& output, std::span<const StereoSample> samples);
+void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample> samples);
 
 /// No sound will come for a while: the device waits for a full queue, and running dry does not count.
 void audio_reset(AudioOutput& output);
@@ -28,3 +30,5 @@ void audio_clear(AudioOutput& output);
 
 /// How often the queue ran dry since the last call.
 u64 audio_take_underruns(AudioOutput& output);
+
+} // namespace frontend

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace frontend {
+
 namespace {
 
 /// A little more than 1 while too much is queued, and less while too little: the console's clock and the
@@ -56,3 +58,5 @@ void read_frames(AudioQueue& queue, platform::SoundFormat format, std::span<f32>
         }
     }
 }
+
+} // namespace frontend

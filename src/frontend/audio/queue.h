@@ -7,6 +7,8 @@
 #include "frontend/audio/stretch.h"
 #include "platform/sound_stream.h"
 
+namespace frontend {
+
 inline constexpr f64 console_sample_rate = 32728.498046875;
 
 struct AudioQueue {
@@ -34,3 +36,5 @@ void append_frames(AudioQueue& queue, std::span<const StereoFrame> frames);
 
 /// Fills one buffer of the device's. A single channel gets the mean, channels after the second get silence.
 void read_frames(AudioQueue& queue, platform::SoundFormat format, std::span<f32> samples);
+
+} // namespace frontend

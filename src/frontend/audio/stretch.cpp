@@ -7,6 +7,8 @@
 
 #include "base/sat.h"
 
+namespace frontend {
+
 namespace {
 
 constexpr size_t step = TimeStretcher::step;
@@ -116,3 +118,5 @@ void stretch(TimeStretcher& stretcher, std::vector<StereoFrame>& output) {
         stretcher.position += step / stretcher.ratio;
     }
 }
+
+} // namespace frontend

@@ -8,6 +8,8 @@
 
 #include "base/types.h"
 
+namespace frontend {
+
 /// One instant of sound, from -1 to 1.
 struct StereoFrame {
     f32 left = 0, right = 0;
@@ -35,3 +37,5 @@ void steer_ratio(TimeStretcher& stretcher, size_t queued);
 
 /// Appends to `output` all that the input allows.
 void stretch(TimeStretcher& stretcher, std::vector<StereoFrame>& output);
+
+} // namespace frontend

@@ -3,15 +3,15 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "core/boot.h"
+#include "core/diagnostics.h"
+#include "core/test_pattern.h"
 #include "frontend/boot/config.h"
-#include "frontend/boot/console.h"
 #include "frontend/boot/notices.h"
-#include "frontend/boot/test_pattern.h"
 #include "frontend/window/size.h"
-#include "fs/smdh.h"
 #include "fs/title.h"
 
-#include "core/system.h"
+namespace frontend {
 
 namespace {
 
@@ -29,29 +29,25 @@ TitleFacts look_up_title(const LibraryState& library, const std::filesystem::pat
     if (listed && !entry->problem) return {entry->program_id, entry->extras, entry->name};
 
     TitleFacts facts;
-    if (const auto game = open_title_image(path)) facts.program_id = game->header.program_id;
+    if (const auto game = fs::open_title_image(path)) facts.program_id = game->header.program_id;
     if (listed) return {facts.program_id, entry->extras, entry->name};
     if (facts.program_id) facts.extras = find_extras_beside(path, *facts.program_id);
     return facts;
 }
 
-void add_extras(BootConfig& config, const GameExtras& extras) {
+void add_extras(core::BootConfig& config, const GameExtras& extras) {
     if (extras.update) config.update_file = extras.update->path;
     if (extras.download_play) config.dlp_child_file = extras.download_play->path;
     for (const ExtraTitle& dlc : extras.dlc) config.dlc_files.push_back(dlc.path);
 }
 
-std::string name_in_image(const Ncch& game, const std::filesystem::path& path) {
-    const auto icon = game.exefs_section("icon");
-    const auto smdh = icon ? parse_smdh(*icon) : std::nullopt;
-    if (smdh && !smdh->title.empty()) return smdh->title;
+std::string name_in_image(const core::System& system, const std::filesystem::path& path) {
+    if (std::string name = title_name_of(system); !name.empty()) return name;
     return base::lossy_utf8(base::path_to_text(path.stem()));
 }
 
-BootShortfalls shortfalls_of(const System& system) {
-    const std::optional<CodeRegistry>& registry = system.recompiled.registry;
-    return {.software_fallback = system.config.hardware_rasterizer && !system.gpu.renderer,
-            .outdated_code = registry && abi::is_outdated(registry->code)};
+BootShortfalls shortfalls_of(const core::System& system) {
+    return {.software_fallback = lacks_renderer(system), .outdated_code = runs_outdated_code(system)};
 }
 
 /// The title gets the player's attention: nothing covers it, holds it still or is pressed.
@@ -66,14 +62,14 @@ void hand_over_to(App& app, RunningGame game) {
 }
 
 base::Result<void> boot_title(App& app, const std::filesystem::path& path, const TitleFacts& facts) {
-    BootConfig config = boot_config_from_app(app, app.effective_settings);
+    core::BootConfig config = boot_config_from_app(app, app.effective_settings);
     config.dlp_launch_parameter = std::exchange(app.dlp_launch, std::nullopt);
     add_extras(config, facts.extras);
 
     auto booted = boot_console(std::move(config), path);
     TRY(booted);
-    const System& system = **booted;
-    const std::string title = facts.name.empty() ? name_in_image(*system.title.game, path) : facts.name;
+    const core::System& system = **booted;
+    const std::string title = facts.name.empty() ? name_in_image(system, path) : facts.name;
     if (auto notice = boot_notice(shortfalls_of(system), title)) app.ui.notice = std::move(notice);
 
     hand_over_to(app,
@@ -82,8 +78,7 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
 }
 
 void start_test_pattern(App& app) {
-    OwnedSystem system(new System(boot_config_from_app(app, app.settings)));
-    show_test_pattern(*system);
+    core::OwnedSystem system = boot_test_pattern(boot_config_from_app(app, app.settings));
     app.game =
         RunningGame{.system = std::move(system), .title = "test pattern", .fps_since = app.clock.now()};
     app.pacing.paused = true;
@@ -125,3 +120,5 @@ void stop_game(App& app) {
     app.effective_settings = app.settings;
     resize_window_for_layout(app);
 }
+
+} // namespace frontend

@@ -5,6 +5,8 @@
 #include "base/result.h"
 #include "frontend/app.h"
 
+namespace frontend {
+
 /// Drops the running title and boots the image with its own settings, its update, add-on content and mods.
 /// After a failure no title runs and the general settings are in force; the caller shows the error.
 /// The path is a copy because a reset passes that of the title which is dropped.
@@ -15,3 +17,5 @@ base::Result<void> start_initial_game(App& app);
 
 /// Back to the library. The pause and the notice stay as they are.
 void stop_game(App& app);
+
+} // namespace frontend

@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 
+namespace frontend {
+
 namespace {
 
 /// Keys that are no hexadecimal number are left out; of two that are the same number, the later one wins.
@@ -14,7 +16,7 @@ std::map<u64, std::vector<std::string>> enhancements_by_title(const Settings& se
 
 } // namespace
 
-BootConfig boot_config_from_app(const App& app, const Settings& in_force) {
+core::BootConfig boot_config_from_app(const App& app, const Settings& in_force) {
     const CommandLine& args = app.args;
     const bool recompiled = in_force.recompiled && !args.interpreter;
     return {
@@ -35,3 +37,5 @@ BootConfig boot_config_from_app(const App& app, const Settings& in_force) {
         .frame_interpolation = in_force.frame_interpolation,
     };
 }
+
+} // namespace frontend

@@ -3,6 +3,10 @@
 
 #include "frontend/app.h"
 
+namespace frontend {
+
 /// From the command line and the settings in force for this boot. What only a title's files can tell, its
 /// region and its extras, keeps its default.
-BootConfig boot_config_from_app(const App& app, const Settings& in_force);
+core::BootConfig boot_config_from_app(const App& app, const Settings& in_force);
+
+} // namespace frontend

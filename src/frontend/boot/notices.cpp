@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+namespace frontend {
+
 std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_view title) {
     std::vector<std::string> paragraphs;
     if (shortfalls.software_fallback)
@@ -20,3 +22,5 @@ std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_vi
     if (paragraphs.empty()) return std::nullopt;
     return fmt::to_string(fmt::join(paragraphs, "\n\n"));
 }
+
+} // namespace frontend

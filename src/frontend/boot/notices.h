@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 
+namespace frontend {
+
 struct BootShortfalls {
     /// The GPU was to draw the 3D, and does not.
     bool software_fallback = false;
@@ -13,3 +15,5 @@ struct BootShortfalls {
 
 /// One paragraph for each shortfall.
 std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_view title);
+
+} // namespace frontend

@@ -6,6 +6,8 @@
 #include "base/environment.h"
 #include "base/text.h"
 
+namespace frontend {
+
 namespace {
 
 /// No public relay is run for this program, so without a variable that names one the chat looks on this
@@ -47,3 +49,5 @@ ChatIdentity choose_chat_identity(std::string_view nickname, const std::filesyst
         .game = game_word(given_game.value_or(built_in_game_word(program_file))),
     };
 }
+
+} // namespace frontend

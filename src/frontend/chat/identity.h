@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <string>
 
+namespace frontend {
+
 struct ChatIdentity {
     /// "host:port".
     std::string relay;
@@ -14,3 +16,5 @@ struct ChatIdentity {
 
 /// From the environment where it says so, and cleaned of what the relay's lines cannot carry.
 ChatIdentity choose_chat_identity(std::string_view nickname, const std::filesystem::path& program_file);
+
+} // namespace frontend

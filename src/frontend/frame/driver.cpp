@@ -2,13 +2,14 @@
 
 #include "base/log/log.h"
 #include "base/sat.h"
+#include "core/diagnostics.h"
 #include "frontend/app.h"
 #include "frontend/frame/emulate.h"
 #include "frontend/input/gamepad_events.h"
 #include "frontend/input/keyboard_pad.h"
 #include "frontend/ui/pass.h"
 
-#include "core/system.h"
+namespace frontend {
 
 namespace {
 
@@ -16,10 +17,10 @@ constexpr base::Log logger{"morvek"};
 constexpr base::Log rate_logger{"morvek::fps"};
 
 bool title_may_run(const App& app) {
-    return app.game && !app.pacing.paused && !app.ui.covers_game() && !app.game->system->apt.keyboard;
+    return app.game && !app.pacing.paused && !app.ui.covers_game() && !keyboard_request(*app.game->system);
 }
 
-PadInput player_input(const App& app) {
+core::PadInput player_input(const App& app) {
     return map_gamepad_to_pad(app.gamepads.connected(), app.gamepads.pad_bindings,
                               keyboard_input(app.held.keyboard_pad));
 }
@@ -41,7 +42,7 @@ void stand_still(App& app) {
     audio_reset(*app.audio);
 }
 
-bool hooks_supply_frame(App& app, const PadInput& input) {
+bool hooks_supply_frame(App& app, const core::PadInput& input) {
     auto frame = app.hooks->drive_frame(input);
     const bool supplied = frame.has_value();
     if (supplied) {
@@ -57,7 +58,7 @@ bool hooks_supply_frame(App& app, const PadInput& input) {
     return supplied;
 }
 
-bool hooks_hold_frame(App& app, const PadInput& input) {
+bool hooks_hold_frame(App& app, const core::PadInput& input) {
     // The queued sound bridges a shorter hold.
     constexpr u32 frames_until_silence = 6;
     auto report = app.hooks->overlay(input);
@@ -71,7 +72,7 @@ bool hooks_hold_frame(App& app, const PadInput& input) {
 }
 
 void advance_title(App& app) {
-    const PadInput input = player_input(app);
+    const core::PadInput input = player_input(app);
     if (!hooks_supply_frame(app, input) && !hooks_hold_frame(app, input)) emulate_frame(app, input);
 }
 
@@ -88,9 +89,9 @@ void present(App& app, bool runs, bool late) {
 
     // That was the picture in between; the title's own follows half a frame later.
     const bool has_time = runs && !app.pacing.turbo_active && !blocking && !late;
-    if (!has_time || !app.game || !app.game->system->pacing.doubles_frame_rate) return;
+    if (!has_time || !app.game || !doubles_frame_rate(*app.game->system)) return;
     wait_for_half_frame(app.pacing, app.clock);
-    app.game->system->pacing.show_inbetween = false;
+    end_inbetween(*app.game->system);
     present_once(app);
 }
 
@@ -138,3 +139,5 @@ void frame_driver(App& app) {
     report_rates(app, runs);
     if (app.clock.now() < app.pacing.frame_clock) app.clock.sleep_until(app.pacing.frame_clock);
 }
+
+} // namespace frontend

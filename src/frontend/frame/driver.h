@@ -2,8 +2,12 @@
 // not.
 #pragma once
 
+namespace frontend {
+
 struct App;
 
 /// One frame: the gamepads' events; a frame of the console, or of the hooks, or none; the presentation; and a
 /// sleep until the next frame is due.
 void frame_driver(App& app);
+
+} // namespace frontend

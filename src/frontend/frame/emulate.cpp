@@ -2,10 +2,12 @@
 
 #include "base/environment.h"
 #include "base/log/log.h"
+#include "core/run_loop.h"
+#include "core/screens.h"
 #include "frontend/boot/boot.h"
 #include "recompiler/abi/contract.h"
 
-#include "core/system.h"
+namespace frontend {
 
 namespace {
 
@@ -17,35 +19,34 @@ bool hooks_apply(const App& app) {
            base::environment_variable("YRB_COOP_MODE");
 }
 
-ScreenImage pixels_on_screen(System& system, Screen screen) {
-    const bool inbetween = system.pacing.show_inbetween;
+gpu::ScreenImage pixels_on_screen(core::System& system, core::Screen screen) {
+    const bool inbetween = shows_inbetween(system);
     auto image = hw_screen_image(system, screen, inbetween);
     if (!image && inbetween) image = hw_screen_image(system, screen, false);
     return image ? *image : screen_image(system, screen);
 }
 
-PictureView view_of(const ScreenImage& pixels) {
-    return {*std::get<CpuPicture>(pixels.content).rgba, pixels.width, pixels.height};
+PictureView view_of(const gpu::ScreenImage& pixels) {
+    return {*std::get<gpu::CpuPicture>(pixels.content).rgba, pixels.width, pixels.height};
 }
 
-void show_frame_to_hooks(App& app, System& system) {
-    HookFrameReport report = app.hooks->after_frame(system.memory);
+void show_frame_to_hooks(App& app, core::System& system) {
+    HookFrameReport report = app.hooks->after_frame(guest_memory(system));
     show_report(app.hook_display, app.ui.toast, std::move(report), app.clock.now());
     if (!app.hooks->wants_screens()) return;
-    const ScreenImage top = pixels_on_screen(system, Screen::top);
-    const ScreenImage bottom = pixels_on_screen(system, Screen::bottom);
+    const gpu::ScreenImage top = pixels_on_screen(system, core::Screen::top);
+    const gpu::ScreenImage bottom = pixels_on_screen(system, core::Screen::bottom);
     app.hooks->take_screens(view_of(top), view_of(bottom));
 }
 
-void pass_sound_on(App& app, HostSampleBuffer& samples) {
+void pass_sound_on(App& app, const core::HostSampleBuffer& samples) {
     if (!samples.empty()) app.hooks->on_audio(samples);
     if (app.audio && !app.pacing.turbo_active) audio_push_samples(*app.audio, samples);
-    samples.clear();
 }
 
-void report_fault(UiState& ui, const System& system) {
+void report_fault(UiState& ui, const core::System& system) {
     logger.error("the title stopped on a fault");
-    const std::string reasons = fmt::to_string(fmt::join(system.diagnostics.fatal_errors, "; "));
+    const std::string reasons = fmt::to_string(fmt::join(fatal_errors(system), "; "));
     if (!reasons.empty()) logger.error("{}", reasons);
     ui.notice = fmt::format("The game stopped on a fault. {}", reasons);
     ui.fault_report = FaultReport{.message = *ui.notice};
@@ -53,22 +54,24 @@ void report_fault(UiState& ui, const System& system) {
 
 } // namespace
 
-void emulate_frame(App& app, PadInput input) {
+void emulate_frame(App& app, core::PadInput input) {
     const Instant start = app.clock.now();
     RunningGame& game = *app.game;
-    System& system = *game.system;
+    core::System& system = *game.system;
     const bool hooked = hooks_apply(app);
 
-    system.hid.input = hooked ? app.hooks->filter_input(system.memory, input) : input;
+    set_input(system, hooked ? app.hooks->filter_input(guest_memory(system), input) : input);
     ++game.frame_number;
-    const StepOutcome outcome = run_frame(system);
+    const core::StepOutcome outcome = run_frame(system);
     if (hooked) show_frame_to_hooks(app, system);
     ++game.fps_frames;
     game.fps = take_rate(game.fps_frames, game.fps_since, app.clock.now()).value_or(game.fps);
-    pass_sound_on(app, system.dsp.host_samples);
+    pass_sound_on(app, take_samples(system));
 
-    if (outcome == StepOutcome::exited) logger.info("the title exited");
-    if (outcome == StepOutcome::faulted) report_fault(app.ui, system);
-    if (outcome != StepOutcome::running) stop_game(app);
+    if (outcome == core::StepOutcome::exited) logger.info("the title exited");
+    if (outcome == core::StepOutcome::faulted) report_fault(app.ui, system);
+    if (outcome != core::StepOutcome::running) stop_game(app);
     app.pacing.emulation_time.add(start, app.clock.now());
 }
+
+} // namespace frontend

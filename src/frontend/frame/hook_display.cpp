@@ -1,5 +1,7 @@
 #include "frontend/frame/hook_display.h"
 
+namespace frontend {
+
 namespace {
 
 bool is_well_formed(const Picture& picture) {
@@ -22,3 +24,5 @@ void show_pictures(HookDisplay& display, std::optional<Picture> top, std::option
     if (top && is_well_formed(*top)) display.top_image = std::move(*top);
     if (bottom && is_well_formed(*bottom)) display.bottom_image = std::move(*bottom);
 }
+
+} // namespace frontend

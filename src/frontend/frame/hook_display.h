@@ -5,10 +5,12 @@
 #include "frontend/ui/state.h"
 #include "gpu/screen_image.h"
 
+namespace frontend {
+
 struct HookDisplay {
     /// Shown in place of the console's screens while `frame_shown`.
-    Picture top_image = blank_screen(top_screen_width);
-    Picture bottom_image = blank_screen(bottom_screen_width);
+    Picture top_image = blank_screen(gpu::top_screen_width);
+    Picture bottom_image = blank_screen(gpu::bottom_screen_width);
     /// The last frame came from the hooks.
     bool frame_shown = false;
     /// How many frames in a row the hooks' overlay has held the console still.
@@ -20,7 +22,7 @@ struct HookDisplay {
 
 private:
     static Picture blank_screen(u32 width) {
-        return {std::vector<u8>(width * screen_height * 4), width, screen_height};
+        return {std::vector<u8>(width * gpu::screen_height * 4), width, gpu::screen_height};
     }
 };
 
@@ -29,3 +31,5 @@ void show_report(HookDisplay& display, std::optional<Toast>& toast, HookFrameRep
 
 /// A picture whose bytes do not match its size is dropped, and the old one stays.
 void show_pictures(HookDisplay& display, std::optional<Picture> top, std::optional<Picture> bottom);
+
+} // namespace frontend

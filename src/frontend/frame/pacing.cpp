@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+namespace frontend {
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -29,9 +31,9 @@ bool schedule_next_frame(Pacing& pacing, Instant now) {
 }
 
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
-    constexpr u32 most_in_a_row = 4;
+    constexpr u32 max_in_a_row = 4;
     const bool skip = pacing.turbo_active ? now < pacing.next_present_at
-                                          : would_hold_up_title && pacing.skipped_presents < most_in_a_row;
+                                          : would_hold_up_title && pacing.skipped_presents < max_in_a_row;
     pacing.skipped_presents = skip ? pacing.skipped_presents + 1 : 0;
     return skip;
 }
@@ -54,3 +56,5 @@ std::optional<f32> take_rate(u32& frames, Instant& since, Instant now) {
     since = now;
     return static_cast<f32>(std::exchange(frames, 0)) / std::chrono::duration<f32>(time).count();
 }
+
+} // namespace frontend

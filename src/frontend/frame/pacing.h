@@ -7,6 +7,8 @@
 #include "base/types.h"
 #include "frontend/host_clock.h"
 
+namespace frontend {
+
 /// One frame of the console's, of which a second has 59.83.
 inline constexpr Duration frame_period{16'713'680};
 
@@ -52,3 +54,5 @@ void wait_for_half_frame(const Pacing& pacing, const HostClock& clock);
 
 /// Once `frames` has counted for half a second: how many that is a second. The count then starts again.
 std::optional<f32> take_rate(u32& frames, Instant& since, Instant now);
+
+} // namespace frontend

@@ -5,6 +5,8 @@
 #include "core/pad_input.h"
 #include "frontend/settings/bindings.h"
 
+namespace frontend {
+
 struct ButtonControl {
     u32 bit;
     platform::Key Keys::*key;
@@ -12,20 +14,20 @@ struct ButtonControl {
 };
 
 inline constexpr ButtonControl button_controls[] = {
-    {button::a, &Keys::a, &PadButtons::a},
-    {button::b, &Keys::b, &PadButtons::b},
-    {button::x, &Keys::x, &PadButtons::x},
-    {button::y, &Keys::y, &PadButtons::y},
-    {button::l, &Keys::l, &PadButtons::l},
-    {button::r, &Keys::r, &PadButtons::r},
-    {button::start, &Keys::start, &PadButtons::start},
-    {button::select, &Keys::select, &PadButtons::select},
-    {button::up, &Keys::up, &PadButtons::up},
-    {button::down, &Keys::down, &PadButtons::down},
-    {button::left, &Keys::left, &PadButtons::left},
-    {button::right, &Keys::right, &PadButtons::right},
-    {button::zl, &Keys::zl, &PadButtons::zl},
-    {button::zr, &Keys::zr, &PadButtons::zr},
+    {core::button::a, &Keys::a, &PadButtons::a},
+    {core::button::b, &Keys::b, &PadButtons::b},
+    {core::button::x, &Keys::x, &PadButtons::x},
+    {core::button::y, &Keys::y, &PadButtons::y},
+    {core::button::l, &Keys::l, &PadButtons::l},
+    {core::button::r, &Keys::r, &PadButtons::r},
+    {core::button::start, &Keys::start, &PadButtons::start},
+    {core::button::select, &Keys::select, &PadButtons::select},
+    {core::button::up, &Keys::up, &PadButtons::up},
+    {core::button::down, &Keys::down, &PadButtons::down},
+    {core::button::left, &Keys::left, &PadButtons::left},
+    {core::button::right, &Keys::right, &PadButtons::right},
+    {core::button::zl, &Keys::zl, &PadButtons::zl},
+    {core::button::zr, &Keys::zr, &PadButtons::zr},
 };
 
 /// The keys have more rows: the sticks' directions stand among the buttons.
@@ -37,3 +39,5 @@ inline constexpr platform::Key Keys::*key_rows[] = {
     &Keys::zl,        &Keys::zr,          &Keys::c_up,        &Keys::c_down,
     &Keys::c_left,    &Keys::c_right,
 };
+
+} // namespace frontend

@@ -5,6 +5,8 @@
 #include "frontend/apply_settings.h"
 #include "frontend/input/controls.h"
 
+namespace frontend {
+
 namespace {
 
 constexpr base::Log logger{"morvek::gamepad"};
@@ -31,3 +33,5 @@ void take_gamepad_events(App& app) {
     };
     for (const platform::GamepadEvent& event : app.gamepads.hub->poll()) std::visit(handle, event);
 }
+
+} // namespace frontend

@@ -5,6 +5,8 @@
 
 #include "frontend/input/controls.h"
 
+namespace frontend {
+
 namespace {
 
 using platform::GamepadButton;
@@ -27,15 +29,15 @@ bool is_bound(const PadButtons& bindings, GamepadButton button) {
 
 } // namespace
 
-PadInput map_gamepad_to_pad(std::span<const GamepadState> gamepads, const PadButtons& bindings,
-                            PadInput input) {
+core::PadInput map_gamepad_to_pad(std::span<const GamepadState> gamepads, const PadButtons& bindings,
+                                  core::PadInput input) {
     for (const GamepadState& gamepad : gamepads) {
         for (const ButtonControl& control : button_controls)
             if (gamepad.holds(bindings.*control.pad)) input.buttons |= control.bit;
         if (const auto left = deflection(gamepad.left_stick)) {
             input.circle_x = left->x;
             input.circle_y = left->y;
-            input.buttons &= ~button::directional_pad;
+            input.buttons &= ~core::button::directional_pad;
         }
         if (const auto right = deflection(gamepad.right_stick)) {
             input.cstick_x = right->x;
@@ -53,3 +55,5 @@ bool holds_fast_forward(std::span<const GamepadState> gamepads, const PadButtons
     }
     return false;
 }
+
+} // namespace frontend

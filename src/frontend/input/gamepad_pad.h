@@ -5,6 +5,8 @@
 #include "frontend/settings/bindings.h"
 #include "platform/gamepads.h"
 
+namespace frontend {
+
 struct Gamepads {
     /// Nothing without a window, and where the system has no gamepad support.
     std::optional<platform::GamepadHub> hub;
@@ -17,8 +19,10 @@ struct Gamepads {
 
 /// Buttons add up. A stick at rest leaves the input's alone; otherwise the last gamepad's counts, and a left
 /// stick lets go of the directional pad.
-PadInput map_gamepad_to_pad(std::span<const platform::GamepadState> gamepads, const PadButtons& bindings,
-                            PadInput input);
+core::PadInput map_gamepad_to_pad(std::span<const platform::GamepadState> gamepads,
+                                  const PadButtons& bindings, core::PadInput input);
 
 /// The fast-forward button is the right lower trigger or else the right stick's, whichever is not bound.
 bool holds_fast_forward(std::span<const platform::GamepadState> gamepads, const PadButtons& bindings);
+
+} // namespace frontend

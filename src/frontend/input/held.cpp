@@ -2,6 +2,8 @@
 
 #include "base/log/log.h"
 
+namespace frontend {
+
 namespace {
 
 constexpr base::Log logger{"morvek"};
@@ -24,3 +26,5 @@ void microphone_blow(HeldInput& held, bool blowing) {
     if (held.blowing->exchange(blowing) != blowing)
         logger.debug("{}blowing into the microphone", blowing ? "" : "no longer ");
 }
+
+} // namespace frontend

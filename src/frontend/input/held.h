@@ -6,6 +6,8 @@
 
 #include "frontend/settings/bindings.h"
 
+namespace frontend {
+
 /// The keys that stand in for one stick.
 struct StickKeys {
     bool up = false, down = false, left = false, right = false;
@@ -49,3 +51,5 @@ void release_all_input(HeldInput& held);
 
 /// Logs a change.
 void microphone_blow(HeldInput& held, bool blowing);
+
+} // namespace frontend

@@ -4,6 +4,8 @@
 
 #include "frontend/input/controls.h"
 
+namespace frontend {
+
 namespace {
 
 f32 axis(bool positive, bool negative) {
@@ -34,7 +36,7 @@ void map_key_to_pad(KeyboardPad& pad, platform::Key key, bool pressed) {
         if (bound == key) held = pressed;
 }
 
-PadInput keyboard_input(const KeyboardPad& pad) {
+core::PadInput keyboard_input(const KeyboardPad& pad) {
     return {.buttons = pad.buttons,
             .circle_x = axis(pad.circle.right, pad.circle.left),
             .circle_y = axis(pad.circle.up, pad.circle.down),
@@ -46,3 +48,5 @@ PadInput keyboard_input(const KeyboardPad& pad) {
             .touch_x = pad.touch_x,
             .touch_y = pad.touch_y};
 }
+
+} // namespace frontend

@@ -8,6 +8,8 @@
 #include "frontend/input/pointer.h"
 #include "frontend/window/size.h"
 
+namespace frontend {
+
 namespace {
 
 using platform::Key;
@@ -59,19 +61,19 @@ bool taken_by_menu(App& app, KeyEvent event) {
     return true;
 }
 
-Layout layout_after(Layout layout) {
+display::Layout layout_after(display::Layout layout) {
     switch (layout) {
-    case Layout::stacked: return Layout::side_by_side;
-    case Layout::side_by_side: return Layout::large_top;
-    case Layout::large_top: return Layout::top_only;
-    case Layout::top_only: return Layout::bottom_only;
-    case Layout::bottom_only: break;
+    case display::Layout::stacked: return display::Layout::side_by_side;
+    case display::Layout::side_by_side: return display::Layout::large_top;
+    case display::Layout::large_top: return display::Layout::top_only;
+    case display::Layout::top_only: return display::Layout::bottom_only;
+    case display::Layout::bottom_only: break;
     }
-    return Layout::stacked;
+    return display::Layout::stacked;
 }
 
 void run_window_hotkey(App& app, Key key) {
-    const Layout layout = app.effective_settings.layout;
+    const display::Layout layout = app.effective_settings.layout;
     switch (key) {
     case fast_forward_key:
         if (is_free(app, key)) app.held.turbo_key = app.game.has_value();
@@ -82,8 +84,8 @@ void run_window_hotkey(App& app, Key key) {
         break;
     case Key::F9: switch_layout_hotkey(app, layout_after(layout)); break;
     case Key::F10:
-        if (layout == Layout::top_only) switch_layout_hotkey(app, Layout::bottom_only);
-        if (layout == Layout::bottom_only) switch_layout_hotkey(app, Layout::top_only);
+        if (layout == display::Layout::top_only) switch_layout_hotkey(app, display::Layout::bottom_only);
+        if (layout == display::Layout::bottom_only) switch_layout_hotkey(app, display::Layout::top_only);
         break;
     case Key::F11: toggle_fullscreen(app); break;
     default: break;
@@ -120,3 +122,5 @@ void on_key_event(App& app, KeyEvent event) {
     else
         on_release(app, event.key);
 }
+
+} // namespace frontend

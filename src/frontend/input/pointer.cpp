@@ -7,15 +7,17 @@
 #include "frontend/app.h"
 #include "frontend/window/size.h"
 
+namespace frontend {
+
 namespace {
 
 /// From 0 to 1 across the turned picture to the same across the upright one.
-CursorPoint turned_back(CursorPoint point, Orientation orientation) {
+CursorPoint turned_back(CursorPoint point, display::Orientation orientation) {
     switch (orientation) {
-    case Orientation::east: return {point.y, 1 - point.x};
-    case Orientation::south: return {1 - point.x, 1 - point.y};
-    case Orientation::west: return {1 - point.y, point.x};
-    case Orientation::north: break;
+    case display::Orientation::east: return {point.y, 1 - point.x};
+    case display::Orientation::south: return {1 - point.x, 1 - point.y};
+    case display::Orientation::west: return {1 - point.y, point.x};
+    case display::Orientation::north: break;
     }
     return point;
 }
@@ -26,12 +28,12 @@ u16 pixel_at(f32 part, u16 count) {
 
 /// Side-by-side stereo draws the bottom screen twice, and either can be touched. Nothing when it is not
 /// drawn.
-std::optional<TouchPoint> touch_point_in(const platform::Window& window, const ScreenView& view,
+std::optional<TouchPoint> touch_point_in(const platform::Window& window, const display::ScreenView& view,
                                          CursorPoint cursor) {
     const auto [width, height] = window.inner_size();
     std::optional<TouchPoint> point;
-    for (const ScreenQuad& quad : screen_quads(width, height, view, false)) {
-        if (quad.slot == ScreenSlot::bottom && !(point && point->valid))
+    for (const display::ScreenQuad& quad : screen_quads(width, height, view, false)) {
+        if (quad.slot == display::ScreenSlot::bottom && !(point && point->valid))
             point = touch_point_at(cursor, quad.rect, view.orientation);
     }
     return point;
@@ -43,11 +45,11 @@ void follow_drag(App& app) {
 
 } // namespace
 
-TouchPoint touch_point_at(CursorPoint cursor, ScreenRect placed, Orientation orientation) {
+TouchPoint touch_point_at(CursorPoint cursor, display::ScreenRect placed, display::Orientation orientation) {
     const f32 x = cursor.x - placed.x, y = cursor.y - placed.y;
     if (!(x >= 0 && x < placed.width && y >= 0 && y < placed.height)) return {};
     const CursorPoint upright = turned_back({x / placed.width, y / placed.height}, orientation);
-    return {pixel_at(upright.x, bottom_screen_width), pixel_at(upright.y, screen_height), true};
+    return {pixel_at(upright.x, gpu::bottom_screen_width), pixel_at(upright.y, gpu::screen_height), true};
 }
 
 void update_tilt(HeldInput& held, f32 scale_factor) {
@@ -93,3 +95,5 @@ void take_input_away(App& app) {
     release_all_input(app.held);
     touch_from_mouse(app);
 }
+
+} // namespace frontend

@@ -5,6 +5,8 @@
 #include "base/process.h"
 #include "base/text.h"
 
+namespace frontend {
+
 namespace {
 
 constexpr base::Log logger{"morvek"};
@@ -19,3 +21,5 @@ void open_in_explorer(const std::filesystem::path& folder) {
         base::launch_process({.program = base::on_windows ? "explorer" : "xdg-open", .args = {path}});
     if (!launched) logger.warn("showing {}: {}", base::path_to_text(folder), launched.error());
 }
+
+} // namespace frontend

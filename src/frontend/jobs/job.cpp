@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace frontend {
+
 namespace {
 
 JobStatus trusted_status(const RecompileJob& job) {
@@ -19,3 +21,5 @@ u64 job_elapsed(const RecompileJob& job, Instant now) {
     const Instant end = std::max(trusted_status(job).finished_at.value_or(now), job.started_at);
     return std::chrono::duration_cast<std::chrono::seconds>(end - job.started_at).count();
 }
+
+} // namespace frontend

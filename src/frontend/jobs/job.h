@@ -14,6 +14,8 @@
 #include "base/types.h"
 #include "frontend/host_clock.h"
 
+namespace frontend {
+
 namespace job {
 /// A C compiler, because the computer has none.
 struct Downloading {
@@ -67,3 +69,5 @@ JobState read_job_status(const RecompileJob& job);
 
 /// Whole seconds from the job's start to its end, or to `now` while it runs.
 u64 job_elapsed(const RecompileJob& job, Instant now);
+
+} // namespace frontend

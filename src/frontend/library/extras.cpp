@@ -6,23 +6,26 @@
 #include "base/text.h"
 #include "fs/cia.h"
 
+namespace frontend {
+
 namespace {
 
 bool is_extra(u64 title_id) {
-    const TitleKind kind = title_kind(title_id);
-    return kind == TitleKind::update || kind == TitleKind::dlc || kind == TitleKind::download_play;
+    const fs::TitleKind kind = fs::title_kind(title_id);
+    return kind == fs::TitleKind::update || kind == fs::TitleKind::dlc ||
+           kind == fs::TitleKind::download_play;
 }
 
 } // namespace
 
 std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::path& path) {
     if (base::ascii_lower(base::path_to_text(path.extension())) != ".cia") return NotExtra{};
-    const auto image = RomImage::open(path);
+    const auto image = fs::RomImage::open(path);
     if (!image) return NotExtra{};
-    const auto cia = parse_cia((*image)->bytes());
+    const auto cia = fs::parse_cia((*image)->bytes());
     if (!cia || !is_extra(cia->title_id)) return NotExtra{};
 
-    const auto is_locked = [](const ContentChunk& content) {
+    const auto is_locked = [](const fs::ContentChunk& content) {
         return content.present && content.is_encrypted();
     };
     if (std::ranges::any_of(cia->contents, is_locked))
@@ -31,12 +34,12 @@ std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::pa
 }
 
 void attach_extra(GameExtras& extras, ExtraTitle extra) {
-    switch (title_kind(extra.title_id)) {
-    case TitleKind::update:
+    switch (fs::title_kind(extra.title_id)) {
+    case fs::TitleKind::update:
         if (!extras.update || extra.version > extras.update->version) extras.update = std::move(extra);
         break;
-    case TitleKind::download_play: extras.download_play = std::move(extra); break;
-    case TitleKind::dlc: extras.dlc.push_back(std::move(extra)); break;
+    case fs::TitleKind::download_play: extras.download_play = std::move(extra); break;
+    case fs::TitleKind::dlc: extras.dlc.push_back(std::move(extra)); break;
     }
 }
 
@@ -52,3 +55,5 @@ GameExtras find_extras_beside(const std::filesystem::path& image, u64 program_id
     }
     return extras;
 }
+
+} // namespace frontend

@@ -10,6 +10,8 @@
 
 #include "base/types.h"
 
+namespace frontend {
+
 struct ExtraTitle {
     std::filesystem::path path;
     u64 title_id = 0;
@@ -39,3 +41,5 @@ void attach_extra(GameExtras& extras, ExtraTitle extra);
 
 /// Those in the folder of a game's image, in the order of their names. An extra has none of its own.
 GameExtras find_extras_beside(const std::filesystem::path& image, u64 program_id);
+
+} // namespace frontend

@@ -3,6 +3,8 @@
 
 #include "frontend/library/extras.h"
 
+namespace frontend {
+
 struct LibraryEntry {
     std::filesystem::path path;
     std::string name;
@@ -15,3 +17,5 @@ struct LibraryEntry {
 struct LibraryState {
     std::vector<LibraryEntry> entries;
 };
+
+} // namespace frontend

@@ -1,5 +1,7 @@
 #include "frontend/present/presenter.h"
 
+namespace frontend {
+
 namespace {
 
 base::Result<Presenter> create_empty(const platform::WindowAttributes& attributes) {
@@ -16,16 +18,18 @@ base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& att
     TRY(context);
     // In software, samples more than double a frame's cost and change nothing in upright rectangles.
     if (multisampled && context->is_software()) return create_with_opengl(attributes, false);
-    auto screens = GlScreenPresenter::create(platform::gl_get_proc_address);
+    auto screens = display::GlScreenPresenter::create(platform::gl_get_proc_address);
     TRY(screens);
     return Presenter{std::move(*window), GlBackend{std::move(*context), std::move(*screens)}};
 }
 
 } // namespace
 
-base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes, BackendKind kind) {
-    if (kind == BackendKind::Vulkan) return base::fail("this build has no Vulkan presenter");
-    auto presenter = kind == BackendKind::OpenGl ? create_with_opengl(attributes) : create_empty(attributes);
+base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
+                                         display::BackendKind kind) {
+    if (kind == display::BackendKind::Vulkan) return base::fail("this build has no Vulkan presenter");
+    auto presenter =
+        kind == display::BackendKind::OpenGl ? create_with_opengl(attributes) : create_empty(attributes);
     if (presenter) presenter->window.show();
     return presenter;
 }
@@ -39,13 +43,16 @@ bool is_blocking(const Presenter& presenter) {
     return std::holds_alternative<GlBackend>(presenter.backend);
 }
 
-base::Result<void, PresentError> present_frame(Presenter& presenter, const ScreenView& view,
-                                               const ScreenImages& images, const OverlayFrame& overlay) {
+base::Result<void, display::PresentError> present_frame(Presenter& presenter, const display::ScreenView& view,
+                                                        const display::ScreenImages& images,
+                                                        const display::OverlayFrame& overlay) {
     auto* const gl = std::get_if<GlBackend>(&presenter.backend);
     if (!gl) return {};
     const auto [width, height] = presenter.window.inner_size();
     gl->screens.present(width, height, view, images, overlay);
     if (const auto swapped = gl->context.swap_buffers(); !swapped)
-        return PresentError{.text = swapped.error().message};
+        return display::PresentError{.text = swapped.error().message};
     return {};
 }
+
+} // namespace frontend

@@ -1,16 +1,18 @@
 // The window together with what draws into it. Main thread only, while the `platform::EventLoop` lives.
 #pragma once
 
-#include "gpu/backend/backend_kind.h"
-#include "gpu/backend/gl/gl_presenter.h"
+#include "display/backend_kind.h"
+#include "display/gl/gl_presenter.h"
 #include "platform/gl_context.h"
+
+namespace frontend {
 
 /// Leaves the window empty.
 struct NoBackend {};
 
 struct GlBackend {
     platform::GlContext context;
-    GlScreenPresenter screens;
+    display::GlScreenPresenter screens;
 };
 
 struct Presenter {
@@ -19,7 +21,8 @@ struct Presenter {
 };
 
 /// Shows the window once its backend has started.
-base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes, BackendKind kind);
+base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
+                                         display::BackendKind kind);
 
 /// "none" or "opengl".
 std::string_view backend_name(const Presenter& presenter);
@@ -28,5 +31,8 @@ std::string_view backend_name(const Presenter& presenter);
 bool is_blocking(const Presenter& presenter);
 
 /// Draws at the size that the window has now, and shows it.
-base::Result<void, PresentError> present_frame(Presenter& presenter, const ScreenView& view,
-                                               const ScreenImages& images, const OverlayFrame& overlay);
+base::Result<void, display::PresentError> present_frame(Presenter& presenter, const display::ScreenView& view,
+                                                        const display::ScreenImages& images,
+                                                        const display::OverlayFrame& overlay);
+
+} // namespace frontend

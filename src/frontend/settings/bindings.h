@@ -4,6 +4,8 @@
 
 #include "platform/keys.h"
 
+namespace frontend {
+
 struct Keys {
     using Key = platform::Key;
 
@@ -54,3 +56,5 @@ struct PadButtons {
 
     bool operator==(const PadButtons&) const = default;
 };
+
+} // namespace frontend

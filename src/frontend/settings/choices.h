@@ -5,8 +5,10 @@
 #include <optional>
 #include <string_view>
 
-#include "gpu/backend/backend_kind.h"
-#include "gpu/backend/screen_choices.h"
+#include "display/backend_kind.h"
+#include "display/screen_choices.h"
+
+namespace frontend {
 
 /// In the order of the console's own codes.
 enum class Language : u8 {
@@ -56,49 +58,49 @@ inline constexpr auto choices<Language> = std::to_array<Choice<Language>>({
 
 /// Only the command line can ask for `Software`.
 template <>
-inline constexpr auto choices<BackendKind> = std::to_array<Choice<BackendKind>>({
-    {BackendKind::Vulkan, "vulkan"},
-    {BackendKind::OpenGl, "opengl"},
+inline constexpr auto choices<display::BackendKind> = std::to_array<Choice<display::BackendKind>>({
+    {display::BackendKind::Vulkan, "vulkan"},
+    {display::BackendKind::OpenGl, "opengl"},
 });
 
 template <>
-inline constexpr auto choices<Layout> = std::to_array<Choice<Layout>>({
-    {Layout::stacked, "stacked"},
-    {Layout::side_by_side, "side_by_side"},
-    {Layout::top_only, "top_only"},
-    {Layout::bottom_only, "bottom_only"},
-    {Layout::large_top, "large_top"},
+inline constexpr auto choices<display::Layout> = std::to_array<Choice<display::Layout>>({
+    {display::Layout::stacked, "stacked"},
+    {display::Layout::side_by_side, "side_by_side"},
+    {display::Layout::top_only, "top_only"},
+    {display::Layout::bottom_only, "bottom_only"},
+    {display::Layout::large_top, "large_top"},
 });
 
 template <>
-inline constexpr auto choices<Orientation> = std::to_array<Choice<Orientation>>({
-    {Orientation::north, "north"},
-    {Orientation::east, "east"},
-    {Orientation::south, "south"},
-    {Orientation::west, "west"},
+inline constexpr auto choices<display::Orientation> = std::to_array<Choice<display::Orientation>>({
+    {display::Orientation::north, "north"},
+    {display::Orientation::east, "east"},
+    {display::Orientation::south, "south"},
+    {display::Orientation::west, "west"},
 });
 
 template <>
-inline constexpr auto choices<Filter> = std::to_array<Choice<Filter>>({
-    {Filter::smooth, "smooth"},
-    {Filter::sharp, "sharp"},
-    {Filter::pixels, "pixels"},
+inline constexpr auto choices<display::Filter> = std::to_array<Choice<display::Filter>>({
+    {display::Filter::smooth, "smooth"},
+    {display::Filter::sharp, "sharp"},
+    {display::Filter::pixels, "pixels"},
 });
 
 template <>
-inline constexpr auto choices<TopShape> = std::to_array<Choice<TopShape>>({
-    {TopShape::console, "console"},
-    {TopShape::wide16x9, "wide16x9"},
-    {TopShape::wide21x9, "wide21x9"},
+inline constexpr auto choices<display::TopShape> = std::to_array<Choice<display::TopShape>>({
+    {display::TopShape::console, "console"},
+    {display::TopShape::wide16x9, "wide16x9"},
+    {display::TopShape::wide21x9, "wide21x9"},
 });
 
 template <>
-inline constexpr auto choices<Stereo> = std::to_array<Choice<Stereo>>({
-    {Stereo::off, "off"},
-    {Stereo::anaglyph, "anaglyph"},
-    {Stereo::side_by_side, "side_by_side"},
-    {Stereo::half_side_by_side, "half_side_by_side"},
-    {Stereo::interlaced, "interlaced"},
+inline constexpr auto choices<display::Stereo> = std::to_array<Choice<display::Stereo>>({
+    {display::Stereo::off, "off"},
+    {display::Stereo::anaglyph, "anaglyph"},
+    {display::Stereo::side_by_side, "side_by_side"},
+    {display::Stereo::half_side_by_side, "half_side_by_side"},
+    {display::Stereo::interlaced, "interlaced"},
 });
 
 template <>
@@ -131,3 +133,5 @@ template <ChoiceType E> constexpr std::optional<E> choice_named(std::string_view
         if (choice.word == word) return choice.value;
     return std::nullopt;
 }
+
+} // namespace frontend

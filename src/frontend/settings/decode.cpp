@@ -21,6 +21,8 @@
 #include "base/text.h"
 #include "frontend/settings/fields.h"
 
+namespace frontend {
+
 namespace {
 
 using base::Result;
@@ -228,8 +230,10 @@ Result<Settings> read_with_large_console_id(std::string_view text, const SyntaxE
 Result<Settings> deserialize_settings(std::string_view text) {
     if (!base::is_utf8(text)) return base::fail("it is not UTF-8 text");
     // Each dot may open a table inside the last one, and the reader descends into them without a limit.
-    constexpr ptrdiff_t most_dots = 8192;
-    if (std::ranges::count(text, '.') > most_dots) return base::fail("it has too many tables");
+    constexpr ptrdiff_t max_dots = 8192;
+    if (std::ranges::count(text, '.') > max_dots) return base::fail("it has too many tables");
     const auto root = parse(text);
     return root ? read_document(*root) : read_with_large_console_id(text, root.error());
 }
+
+} // namespace frontend

@@ -6,6 +6,8 @@
 #include "base/text.h"
 #include "frontend/settings/fields.h"
 
+namespace frontend {
+
 namespace {
 
 std::string toml_string(std::string_view text) {
@@ -104,3 +106,5 @@ base::Result<std::string> serialize_settings(const Settings& settings) {
     }
     return std::move(writer.text);
 }
+
+} // namespace frontend

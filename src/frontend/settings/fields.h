@@ -4,6 +4,8 @@
 
 #include "frontend/settings/settings.h"
 
+namespace frontend {
+
 /// The keys that hold one value. The four tables follow them in the file.
 template <Like<Settings> S, class Visit> void for_each_field(S& settings, Visit&& visit) {
     visit("games", settings.games);
@@ -97,3 +99,5 @@ template <Like<GameSettings> S, class Visit> void for_each_override(S& game, Vis
     visit("language", game.language, &Settings::language);
     visit("recompiled", game.recompiled, &Settings::recompiled);
 }
+
+} // namespace frontend

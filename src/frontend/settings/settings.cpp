@@ -8,6 +8,8 @@
 #include "base/text.h"
 #include "frontend/settings/fields.h"
 
+namespace frontend {
+
 std::string title_key(u64 program_id) {
     return fmt::format("{:016X}", program_id);
 }
@@ -38,7 +40,7 @@ f32 volume_in_force(const Settings& settings) {
 
 f32 slider_in_force(const Settings& settings) {
     constexpr u32 full_depth = 100;
-    if (settings.stereo == Stereo::off) return 0;
+    if (settings.stereo == display::Stereo::off) return 0;
     return static_cast<f32>(std::min(settings.depth_3d, full_depth)) / full_depth;
 }
 
@@ -48,6 +50,8 @@ std::string player_name(const Settings& settings) {
 }
 
 std::string cut_nickname(std::string_view nickname) {
-    constexpr size_t longest_nickname = 10;
-    return base::to_utf8(base::to_code_points(base::trim(nickname)).substr(0, longest_nickname));
+    constexpr size_t max_nickname_length = 10;
+    return base::to_utf8(base::to_code_points(base::trim(nickname)).substr(0, max_nickname_length));
 }
+
+} // namespace frontend

@@ -12,6 +12,8 @@
 #include "frontend/settings/bindings.h"
 #include "frontend/settings/choices.h"
 
+namespace frontend {
+
 /// What one title has of its own. Each field that is set replaces the general setting of the same name.
 struct GameSettings {
     std::optional<bool> hardware_rasterizer;
@@ -19,12 +21,12 @@ struct GameSettings {
     std::optional<bool> texture_packs;
     std::optional<bool> frame_interpolation;
     std::optional<u32> scale;
-    std::optional<Layout> layout;
-    std::optional<Orientation> orientation;
-    std::optional<Filter> filter;
+    std::optional<display::Layout> layout;
+    std::optional<display::Orientation> orientation;
+    std::optional<display::Filter> filter;
     std::optional<bool> integer_scale;
-    std::optional<TopShape> top_shape;
-    std::optional<Stereo> stereo;
+    std::optional<display::TopShape> top_shape;
+    std::optional<display::Stereo> stereo;
     std::optional<u32> depth_3d;
     std::optional<Language> language;
     std::optional<bool> recompiled;
@@ -36,7 +38,7 @@ struct Settings {
     /// The folder that the library lists.
     std::optional<std::filesystem::path> games;
     /// Taken at the next start of the program.
-    BackendKind renderer = BackendKind::Vulkan;
+    display::BackendKind renderer = display::BackendKind::Vulkan;
 
     // Taken when a title starts.
     Language language = Language::french;
@@ -50,12 +52,12 @@ struct Settings {
 
     // The window.
     u32 scale = 2;
-    Layout layout = Layout::stacked;
-    Orientation orientation = Orientation::north;
-    Filter filter = Filter::smooth;
+    display::Layout layout = display::Layout::stacked;
+    display::Orientation orientation = display::Orientation::north;
+    display::Filter filter = display::Filter::smooth;
     bool integer_scale = false;
-    TopShape top_shape = TopShape::console;
-    Stereo stereo = Stereo::off;
+    display::TopShape top_shape = display::TopShape::console;
+    display::Stereo stereo = display::Stereo::off;
     /// The console's 3D slider, in percent.
     u32 depth_3d = 50;
     bool swap_eyes = false;
@@ -113,3 +115,5 @@ std::string player_name(const Settings& settings);
 
 /// Trimmed, and cut to the 10 characters of a console user's name.
 std::string cut_nickname(std::string_view nickname);
+
+} // namespace frontend

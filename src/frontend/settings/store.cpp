@@ -7,6 +7,8 @@
 #include "base/text.h"
 #include "frontend/settings/document.h"
 
+namespace frontend {
+
 namespace {
 
 constexpr base::Log logger{"morvek::settings"};
@@ -32,9 +34,9 @@ void set_aside(const std::filesystem::path& path, const base::Result<std::string
 
 /// Settings kept elsewhere and linked here must stay linked, also while the file there is missing.
 base::Result<std::filesystem::path> behind_links(std::filesystem::path path) {
-    constexpr int longest_chain = 40;
+    constexpr int max_chain_length = 40;
     std::error_code code;
-    for (int links = 0; links < longest_chain; ++links) {
+    for (int links = 0; links < max_chain_length; ++links) {
         const auto target = std::filesystem::read_symlink(path, code);
         if (code) return path;
         path = path.parent_path() / target;
@@ -91,3 +93,5 @@ void save_settings(const Settings& settings) {
     if (const auto saved = write_settings(*path, settings); !saved)
         warn_not_saved(*path, saved.error().message);
 }
+
+} // namespace frontend

@@ -4,6 +4,8 @@
 
 #include "frontend/settings/settings.h"
 
+namespace frontend {
+
 /// "settings.toml" in the user's data folder, whatever `--data` says. Without such a folder nothing is read
 /// or saved.
 std::optional<std::filesystem::path> settings_path();
@@ -14,3 +16,5 @@ Settings load_settings();
 
 /// Leaves alone a file that `load_settings` could neither use nor keep a copy of.
 void save_settings(const Settings& settings);
+
+} // namespace frontend

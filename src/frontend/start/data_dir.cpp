@@ -7,6 +7,8 @@
 #include "base/paths.h"
 #include "base/text.h"
 
+namespace frontend {
+
 namespace {
 
 namespace files = std::filesystem;
@@ -64,3 +66,5 @@ void migrate_user_folder(const files::path& data_dir) {
                     copied.error());
     }
 }
+
+} // namespace frontend

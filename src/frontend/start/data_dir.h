@@ -4,6 +4,8 @@
 
 #include "frontend/command_line.h"
 
+namespace frontend {
+
 /// `--data` as it was given, else the user's data folder, if the system has one.
 std::optional<std::filesystem::path> choose_data_dir(const CommandLine& args);
 
@@ -11,3 +13,5 @@ std::optional<std::filesystem::path> choose_data_dir(const CommandLine& args);
 /// of its own, this copies that one in, whole or not at all, and logs how it went. The old saves are never
 /// changed.
 void migrate_user_folder(const std::filesystem::path& data_dir);
+
+} // namespace frontend

@@ -10,29 +10,29 @@
 #include "core/screens.h"
 #include "frontend/boot/boot.h"
 
-#include "core/system.h"
+namespace frontend {
 
 namespace {
 
 constexpr base::Log logger{"morvek"};
 
 struct Run {
-    StepOutcome outcome = StepOutcome::running;
+    core::StepOutcome outcome = core::StepOutcome::running;
     u64 frames = 0;
     Duration elapsed{};
 };
 
-Run run_frames(System& system, u64 most, const HostClock& clock) {
+Run run_frames(core::System& system, u64 most, const HostClock& clock) {
     Run run;
     const Instant start = clock.now();
-    for (; run.frames < most && run.outcome == StepOutcome::running; ++run.frames)
+    for (; run.frames < most && run.outcome == core::StepOutcome::running; ++run.frames)
         run.outcome = run_frame(system);
     run.elapsed = clock.now() - start;
     return run;
 }
 
-void save_as_ppm(const ScreenImage& image, const std::string& file) {
-    const auto* picture = std::get_if<CpuPicture>(&image.content);
+void save_as_ppm(const gpu::ScreenImage& image, const std::string& file) {
+    const auto* picture = std::get_if<gpu::CpuPicture>(&image.content);
     if (!picture || !picture->rgba || picture->rgba->size() != u64{image.width} * image.height * 4) return;
 
     std::string ppm = fmt::format("P6\n{} {}\n255\n", image.width, image.height);
@@ -42,27 +42,27 @@ void save_as_ppm(const ScreenImage& image, const std::string& file) {
         logger.warn("could not write {}, {}", file, written.error());
 }
 
-void save_screenshots(System& system, std::string_view prefix) {
-    save_as_ppm(screen_image(system, Screen::top), fmt::format("{}_top.ppm", prefix));
-    save_as_ppm(screen_image(system, Screen::bottom), fmt::format("{}_bottom.ppm", prefix));
+void save_screenshots(core::System& system, std::string_view prefix) {
+    save_as_ppm(screen_image(system, core::Screen::top), fmt::format("{}_top.ppm", prefix));
+    save_as_ppm(screen_image(system, core::Screen::bottom), fmt::format("{}_bottom.ppm", prefix));
 }
 
-std::string_view outcome_name(StepOutcome outcome) {
+std::string_view outcome_name(core::StepOutcome outcome) {
     constexpr std::string_view names[] = {"Completed", "Exited", "Faulted"};
     return names[static_cast<size_t>(outcome)];
 }
 
-std::string report(const System& system, const Run& run) {
+std::string report(const core::System& system, const Run& run) {
     constexpr size_t hot_spot_count = 10;
     const f64 microseconds = std::chrono::duration<f64, std::micro>(run.elapsed).count();
-    const f64 mips = microseconds > 0 ? static_cast<f64>(system.cpu.cycles) / microseconds : 0;
+    const f64 mips = microseconds > 0 ? static_cast<f64>(elapsed_cycles(system)) / microseconds : 0;
 
     std::string text = fmt::format("{} after {} frames in {}\n", outcome_name(run.outcome), run.frames,
                                    base::duration_text(run.elapsed, 2));
     text += fmt::format("{:.1f} MIPS, {}\n", mips, thread_stats(system));
-    if (const auto& errors = system.diagnostics.fatal_errors; !errors.empty())
+    if (const auto errors = fatal_errors(system); !errors.empty())
         text += fmt::format("fatal errors: {}\n", fmt::join(errors, "; "));
-    for (const HotSpot& spot : hot_spots(system, hot_spot_count))
+    for (const core::HotSpot& spot : hot_spots(system, hot_spot_count))
         text += fmt::format("  hot {:<8} 0x{:08x} {}\n", spot.thread, spot.pc, spot.samples);
     return text;
 }
@@ -73,10 +73,12 @@ base::Result<void> run_headless(App& app, u64 frames) {
     TRY(start_initial_game(app));
     if (!app.game) return {};
 
-    System& system = *app.game->system;
+    core::System& system = *app.game->system;
     const Run run = run_frames(system, frames, app.clock);
     if (const auto prefix = base::environment_variable("YRB_COOP_SCREENSHOT"))
         save_screenshots(system, *prefix);
     base::print_text(stdout, report(system, run));
     return {};
 }
+
+} // namespace frontend

@@ -5,6 +5,8 @@
 #include "base/environment.h"
 #include "frontend/settings/store.h"
 
+namespace frontend {
+
 namespace {
 
 /// Odd, and so never the 0 that stands for none.
@@ -24,3 +26,5 @@ void settle_identity(Settings& settings) {
     if (const auto nickname = base::first_given_variable({"YRB_UDS_NICK"}))
         settings.nickname = cut_nickname(*nickname);
 }
+
+} // namespace frontend

@@ -12,6 +12,8 @@
 #include "frontend/start/usage.h"
 #include "frontend/start/windowed.h"
 
+namespace frontend {
+
 namespace {
 
 enum ExitCode { success = 0, could_not_start = 1, wrong_command_line = 2 };
@@ -43,7 +45,7 @@ App start_up(CommandLine args) {
 
 } // namespace
 
-int run(std::span<const std::string> arguments, const abi::LinkedTitle* linked_title,
+int run(std::span<const std::string> arguments, const contract::LinkedTitle* linked_title,
         std::unique_ptr<AppHooks> hooks) {
     base::prepare_console();
     base::install_logger();
@@ -61,3 +63,5 @@ int run(std::span<const std::string> arguments, const abi::LinkedTitle* linked_t
     complain(ran.error().message);
     return could_not_start;
 }
+
+} // namespace frontend

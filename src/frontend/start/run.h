@@ -7,11 +7,15 @@
 
 #include "frontend/hooks.h"
 
-namespace abi {
+namespace contract {
 struct LinkedTitle;
 }
 
+namespace frontend {
+
 /// Once, on the main thread. `linked_title` may be null. Gives the exit code: 2 for a wrong command line, 1
 /// when what it asks for cannot be started, else 0, however the title ended.
-int run(std::span<const std::string> arguments, const abi::LinkedTitle* linked_title,
+int run(std::span<const std::string> arguments, const contract::LinkedTitle* linked_title,
         std::unique_ptr<AppHooks> hooks);
+
+} // namespace frontend

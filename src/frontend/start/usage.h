@@ -3,6 +3,8 @@
 
 #include <string_view>
 
+namespace frontend {
+
 inline constexpr std::string_view usage_text = R"usage(morvek - a high-level-emulation 3DS emulator
 
 usage: morvek [rom.3ds|.cxi] [options]
@@ -41,3 +43,5 @@ options:
 The system font cannot be generated: put a dump at sysdata/shared_font.bin, in
 the working directory or where saves live, for titles that render text with it.
 )usage";
+
+} // namespace frontend

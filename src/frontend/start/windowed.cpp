@@ -9,6 +9,8 @@
 #include "frontend/input/pointer.h"
 #include "frontend/window/size.h"
 
+namespace frontend {
+
 namespace {
 
 constexpr base::Log logger{"morvek"};
@@ -31,12 +33,12 @@ void open_sound(App& app) {
 base::Result<void> open_window(App& app) {
     const platform::WindowAttributes attributes{"Morvek",
                                                 window_size_for_layout(app, platform::primary_monitor())};
-    const BackendKind wanted = app.args.renderer.value_or(app.settings.renderer);
+    const display::BackendKind wanted = app.args.renderer.value_or(app.settings.renderer);
     auto presenter = create_presenter(attributes, wanted);
-    if (!presenter && wanted == BackendKind::Vulkan) {
+    if (!presenter && wanted == display::BackendKind::Vulkan) {
         logger.warn("could not start the Vulkan backend, {}, presenting with OpenGL instead",
                     presenter.error());
-        presenter = create_presenter(attributes, BackendKind::OpenGl);
+        presenter = create_presenter(attributes, display::BackendKind::OpenGl);
     }
     if (!presenter)
         return base::fail("could not start the {} backend: {}", backend_name(wanted), presenter.error());
@@ -83,3 +85,5 @@ void on_window_event(App& app, const platform::WindowEvent& event) {
                },
                event);
 }
+
+} // namespace frontend

@@ -5,6 +5,8 @@
 #include "base/result.h"
 #include "platform/events.h"
 
+namespace frontend {
+
 struct App;
 
 /// Until the user closes the window. Fails when there can be no window, when the title on the command line
@@ -12,3 +14,5 @@ struct App;
 base::Result<void> run_in_window(App& app);
 
 void on_window_event(App& app, const platform::WindowEvent& event);
+
+} // namespace frontend

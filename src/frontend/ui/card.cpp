@@ -6,6 +6,8 @@
 #include "base/text.h"
 #include "core/services/shared_font/glyphs.h"
 
+namespace frontend {
+
 namespace {
 
 using Color = std::array<u8, 4>;
@@ -16,26 +18,26 @@ constexpr Color white{255, 255, 255, 255}, veil{5, 6, 14, 200}, ink{255, 246, 22
 
 /// In the font's own dots.
 constexpr u32 letter_size = 8, line_height = 14;
-constexpr size_t most_columns = 48, most_lines = 24;
+constexpr size_t max_columns = 48, max_lines = 24;
 
 Lines break_lines(std::string_view text, size_t columns) {
     Lines lines;
     for (const std::string_view paragraph : base::split_lines(text)) {
         std::u32string rest = base::to_code_points(paragraph);
-        while (rest.size() > columns && lines.size() < most_lines) {
+        while (rest.size() > columns && lines.size() < max_lines) {
             const size_t space = rest.rfind(' ', columns);
             lines.push_back(rest.substr(0, std::min(space, columns)));
             rest.erase(0, space == rest.npos ? columns : space + 1);
         }
-        if (lines.size() < most_lines) lines.push_back(std::move(rest));
+        if (lines.size() < max_lines) lines.push_back(std::move(rest));
     }
     return lines;
 }
 
-void draw_letter(OverlayTextureUpdate& picture, char32_t letter, size_t left, size_t top) {
-    static const GeneratedFont font = build_bitmap_font();
-    constexpr u32 dot_size = glyph_cell_size / letter_size;
-    const GeneratedGlyph& glyph = font.glyphs[(letter >= ' ' && letter <= '~' ? letter : '?') - ' '];
+void draw_letter(display::OverlayTextureUpdate& picture, char32_t letter, size_t left, size_t top) {
+    static const core::GeneratedFont font = core::build_bitmap_font();
+    constexpr u32 dot_size = core::glyph_cell_size / letter_size;
+    const core::GeneratedGlyph& glyph = font.glyphs[(letter >= ' ' && letter <= '~' ? letter : '?') - ' '];
     for (u32 y = 0; y < letter_size; ++y) {
         for (u32 x = 0; x < letter_size; ++x) {
             if (glyph.pixels[y * dot_size][x * dot_size] != 0)
@@ -46,11 +48,11 @@ void draw_letter(OverlayTextureUpdate& picture, char32_t letter, size_t left, si
 }
 
 /// Each line centred.
-OverlayTextureUpdate draw_text(const Lines& lines, size_t columns) {
-    OverlayTextureUpdate picture{.id = text_texture,
-                                 .width = static_cast<u32>(columns * letter_size),
-                                 .height = static_cast<u32>(lines.size() * line_height),
-                                 .filter = OverlayFilter::nearest};
+display::OverlayTextureUpdate draw_text(const Lines& lines, size_t columns) {
+    display::OverlayTextureUpdate picture{.id = text_texture,
+                                          .width = static_cast<u32>(columns * letter_size),
+                                          .height = static_cast<u32>(lines.size() * line_height),
+                                          .filter = display::OverlayFilter::nearest};
     picture.rgba.resize(picture.width * picture.height * white.size());
     for (size_t row = 0; row < lines.size(); ++row) {
         const size_t indent = (columns - lines[row].size()) * letter_size / 2;
@@ -60,7 +62,8 @@ OverlayTextureUpdate draw_text(const Lines& lines, size_t columns) {
     return picture;
 }
 
-OverlayMesh centred_quad(platform::PixelSize size, platform::PixelSize window, u64 texture, Color color) {
+display::OverlayMesh centered_quad(platform::PixelSize size, platform::PixelSize window, u64 texture,
+                                   Color color) {
     const auto margin = [](u32 room, u32 needed) { return static_cast<f32>((i64{room} - needed) / 2); };
     const f32 left = margin(window.width, size.width), right = left + static_cast<f32>(size.width);
     const f32 top = margin(window.height, size.height), bottom = top + static_cast<f32>(size.height);
@@ -75,19 +78,21 @@ OverlayMesh centred_quad(platform::PixelSize size, platform::PixelSize window, u
 
 } // namespace
 
-OverlayFrame paint_card(std::string_view text, platform::PixelSize window, f32 scale_factor) {
+display::OverlayFrame paint_card(std::string_view text, platform::PixelSize window, f32 scale_factor) {
     constexpr u32 fewest_columns = 20;
     const u32 zoom = std::max(
         std::min(base::sat<u32>(2 * scale_factor), window.width / (fewest_columns * letter_size)), 1u);
     const size_t columns =
-        std::clamp<size_t>(window.width / (zoom * letter_size), fewest_columns, most_columns) - 2;
-    OverlayTextureUpdate letters = draw_text(break_lines(text, columns), columns);
+        std::clamp<size_t>(window.width / (zoom * letter_size), fewest_columns, max_columns) - 2;
+    display::OverlayTextureUpdate letters = draw_text(break_lines(text, columns), columns);
     const platform::PixelSize text_size{letters.width * zoom, letters.height * zoom};
 
     return {.texture_updates =
                 {std::move(letters),
                  {.id = plain_texture, .width = 1, .height = 1, .rgba = {white.begin(), white.end()}}},
-            .meshes = {centred_quad(window, window, plain_texture, veil),
-                       centred_quad(text_size, window, text_texture, ink)},
+            .meshes = {centered_quad(window, window, plain_texture, veil),
+                       centered_quad(text_size, window, text_texture, ink)},
             .textures_to_free = {text_texture, plain_texture}};
 }
+
+} // namespace frontend

@@ -2,8 +2,12 @@
 // nothing of the computer.
 #pragma once
 
-#include "gpu/backend/screen_types.h"
+#include "display/screen_types.h"
 #include "platform/window.h"
 
+namespace frontend {
+
 /// Long lines are broken; a character outside ASCII shows as "?".
-OverlayFrame paint_card(std::string_view text, platform::PixelSize window, f32 scale_factor);
+display::OverlayFrame paint_card(std::string_view text, platform::PixelSize window, f32 scale_factor);
+
+} // namespace frontend

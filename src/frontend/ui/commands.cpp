@@ -1,8 +1,9 @@
 #include "frontend/ui/commands.h"
 
+#include "core/services/apt/keyboard.h"
 #include "frontend/app.h"
 
-#include "core/system.h"
+namespace frontend {
 
 void run_ui_command(App& app, const UiCommand& command) {
     std::visit(overloaded{
@@ -13,3 +14,5 @@ void run_ui_command(App& app, const UiCommand& command) {
                },
                command);
 }
+
+} // namespace frontend

@@ -4,6 +4,8 @@
 #include <string>
 #include <variant>
 
+namespace frontend {
+
 struct App;
 
 namespace ui_command {
@@ -22,3 +24,5 @@ struct KeyboardAnswer {
 using UiCommand = std::variant<ui_command::Resume, ui_command::KeyboardAnswer>;
 
 void run_ui_command(App& app, const UiCommand& command);
+
+} // namespace frontend

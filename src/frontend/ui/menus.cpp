@@ -3,6 +3,8 @@
 #include "core/services/apt/keyboard.h"
 #include "frontend/ui/card.h"
 
+namespace frontend {
+
 namespace {
 
 std::optional<std::string> card_text(const UiFrame& frame) {
@@ -21,7 +23,7 @@ std::optional<std::string> card_text(const UiFrame& frame) {
 
 } // namespace
 
-OverlayFrame show_menus(UiFrame& frame) {
+display::OverlayFrame show_menus(UiFrame& frame) {
     if (frame.keyboard && frame.state.menu_open) {
         // The last button is the one that confirms.
         frame.commands = {
@@ -29,5 +31,7 @@ OverlayFrame show_menus(UiFrame& frame) {
             ui_command::Resume{}};
     }
     const auto text = card_text(frame);
-    return text ? paint_card(*text, frame.window_size, frame.scale_factor) : OverlayFrame{};
+    return text ? paint_card(*text, frame.window_size, frame.scale_factor) : display::OverlayFrame{};
 }
+
+} // namespace frontend

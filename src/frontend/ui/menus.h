@@ -2,12 +2,16 @@
 // on.
 #pragma once
 
+#include "display/screen_types.h"
 #include "frontend/ui/commands.h"
 #include "frontend/ui/state.h"
-#include "gpu/backend/screen_types.h"
 #include "platform/window.h"
 
+namespace core {
 struct KeyboardRequest;
+}
+
+namespace frontend {
 
 /// All that the menus see, lent to them for one frame.
 struct UiFrame {
@@ -17,9 +21,11 @@ struct UiFrame {
     bool game_runs = false;
     bool chat_open = false;
     /// Null unless the title waits for text.
-    const KeyboardRequest* keyboard = nullptr;
+    const core::KeyboardRequest* keyboard = nullptr;
 
     std::vector<UiCommand> commands;
 };
 
-OverlayFrame show_menus(UiFrame& frame);
+display::OverlayFrame show_menus(UiFrame& frame);
+
+} // namespace frontend

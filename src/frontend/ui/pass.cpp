@@ -1,51 +1,51 @@
 #include "frontend/ui/pass.h"
 
 #include "base/log/log.h"
+#include "core/screens.h"
 #include "frontend/app.h"
 #include "frontend/ui/menus.h"
 #include "frontend/window/size.h"
 
-#include "core/system.h"
+namespace frontend {
 
 namespace {
 
 constexpr base::Log logger{"morvek"};
 
-OverlayFrame handle_ui_commands(App& app, const platform::Window& window) {
-    const KeyboardSession* keyboard =
-        app.game && app.game->system->apt.keyboard ? &*app.game->system->apt.keyboard : nullptr;
+display::OverlayFrame handle_ui_commands(App& app, const platform::Window& window) {
     UiFrame frame{.state = app.ui,
                   .window_size = window.inner_size(),
                   .scale_factor = window.scale_factor(),
                   .game_runs = app.game.has_value(),
                   .chat_open = app.chat.chat_open,
-                  .keyboard = keyboard ? &keyboard->request : nullptr};
-    OverlayFrame overlay = show_menus(frame);
+                  .keyboard = app.game ? keyboard_request(*app.game->system) : nullptr};
+    display::OverlayFrame overlay = show_menus(frame);
     for (const UiCommand& command : frame.commands) run_ui_command(app, command);
     return overlay;
 }
 
-ScreenImage lent(const Picture& picture) {
+gpu::ScreenImage lent(const Picture& picture) {
     const std::shared_ptr<void> no_owner;
-    return {CpuPicture{{no_owner, &picture.rgba}}, picture.width, picture.height};
+    return {gpu::CpuPicture{{no_owner, &picture.rgba}}, picture.width, picture.height};
 }
 
 } // namespace
 
-ScreenImages screens_to_present(App& app) {
+display::ScreenImages screens_to_present(App& app) {
     const HookDisplay& hooks = app.hook_display;
     if (hooks.frame_shown) return {lent(hooks.top_image), lent(hooks.bottom_image)};
     if (!app.game) return {};
 
-    System& system = *app.game->system;
-    ScreenImages images{present_screen_image(system, Screen::top),
-                        present_screen_image(system, Screen::bottom)};
-    if (app.effective_settings.stereo != Stereo::off && shows_two_eyes(system))
-        images.right = present_screen_image(system, Screen::top, Eye::right);
+    core::System& system = *app.game->system;
+    display::ScreenImages images{present_screen_image(system, core::Screen::top),
+                                 present_screen_image(system, core::Screen::bottom)};
+    if (app.effective_settings.stereo != display::Stereo::off && shows_two_eyes(system))
+        images.right = present_screen_image(system, core::Screen::top, core::Eye::right);
     return images;
 }
 
-void note_present_result(WindowState& window, const base::Result<void, PresentError>& result, Instant now) {
+void note_present_result(WindowState& window, const base::Result<void, display::PresentError>& result,
+                         Instant now) {
     constexpr std::chrono::seconds patience{2};
     if (result) return window.failing_since.reset();
     if (result.error().swapchain_recreated) return;
@@ -61,7 +61,9 @@ void note_present_result(WindowState& window, const base::Result<void, PresentEr
 void ui_pass(App& app) {
     if (!app.window.presenter) return;
     Presenter& presenter = *app.window.presenter;
-    const OverlayFrame overlay = handle_ui_commands(app, presenter.window);
+    const display::OverlayFrame overlay = handle_ui_commands(app, presenter.window);
     const auto result = present_frame(presenter, screen_view(app), screens_to_present(app), overlay);
     note_present_result(app.window, result, app.clock.now());
 }
+
+} // namespace frontend

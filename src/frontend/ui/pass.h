@@ -2,8 +2,10 @@
 #pragma once
 
 #include "base/result.h"
+#include "display/screen_types.h"
 #include "frontend/host_clock.h"
-#include "gpu/backend/screen_types.h"
+
+namespace frontend {
 
 struct App;
 struct WindowState;
@@ -12,7 +14,10 @@ struct WindowState;
 void ui_pass(App& app);
 
 /// The console's screens, or the hooks' pictures, which are only lent; no pixels while no game runs.
-ScreenImages screens_to_present(App& app);
+display::ScreenImages screens_to_present(App& app);
 
 /// One failure is a line in the log. Two seconds of nothing else end the program.
-void note_present_result(WindowState& window, const base::Result<void, PresentError>& result, Instant now);
+void note_present_result(WindowState& window, const base::Result<void, display::PresentError>& result,
+                         Instant now);
+
+} // namespace frontend

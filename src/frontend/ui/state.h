@@ -7,6 +7,8 @@
 #include "base/types.h"
 #include "frontend/host_clock.h"
 
+namespace frontend {
+
 /// A short confirmation, shown for a moment.
 struct Toast {
     std::string text;
@@ -45,3 +47,5 @@ struct UiState {
 
     bool covers_game() const { return menu_open || settings_open || game_settings_for; }
 };
+
+} // namespace frontend

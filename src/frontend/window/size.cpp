@@ -6,6 +6,8 @@
 #include "frontend/app.h"
 #include "frontend/settings/store.h"
 
+namespace frontend {
+
 namespace {
 
 struct Size {
@@ -24,9 +26,9 @@ Size fitted(Size size, const platform::Monitor& monitor) {
 }
 
 platform::PixelSize in_pixels(Size size, f64 factor) {
-    constexpr u32 longest_side = 16384;
+    constexpr u32 max_side = 16384;
     const auto side = [&](f64 length) {
-        return std::min(base::sat<u32>(std::round(length * factor)), longest_side);
+        return std::min(base::sat<u32>(std::round(length * factor)), max_side);
     };
     return {side(size.width), side(size.height)};
 }
@@ -37,7 +39,7 @@ void request_size_for_layout(const App& app, platform::Window& window) {
 
 } // namespace
 
-ScreenView screen_view(const App& app) {
+display::ScreenView screen_view(const App& app) {
     const Settings& settings = app.effective_settings;
     return {.layout = app.window.active_layout,
             .orientation = app.window.active_orientation,
@@ -49,7 +51,7 @@ ScreenView screen_view(const App& app) {
 }
 
 platform::PixelSize window_size_for_layout(const App& app, std::optional<platform::Monitor> monitor) {
-    const ScreenExtent extent = layout_extent(screen_view(app));
+    const display::ScreenExtent extent = layout_extent(screen_view(app));
     const Size base{std::ceil(extent.width), std::ceil(extent.height)};
     const f64 scale = app.window.active_scale, factor = monitor ? monitor->scale_factor : 1;
     if (app.effective_settings.integer_scale)
@@ -92,7 +94,7 @@ void toggle_fullscreen(App& app) {
     }
 }
 
-void switch_layout_hotkey(App& app, Layout layout) {
+void switch_layout_hotkey(App& app, display::Layout layout) {
     auto& per_game = app.settings.per_game;
     const auto program_id = running_program_id(app.game);
     const auto own = program_id ? per_game.find(title_key(*program_id)) : per_game.end();
@@ -105,3 +107,5 @@ void switch_layout_hotkey(App& app, Layout layout) {
     app.effective_settings = effective_game_settings(app.settings, program_id);
     resize_window_for_layout(app);
 }
+
+} // namespace frontend

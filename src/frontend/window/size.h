@@ -3,10 +3,12 @@
 
 #include "frontend/window/state.h"
 
+namespace frontend {
+
 struct App;
 
 /// How the screens are shown now.
-ScreenView screen_view(const App& app);
+display::ScreenView screen_view(const App& app);
 
 /// For the active layout and scale. Unless the scale is from the command line or whole, it is made to fit
 /// `monitor`, whose scale factor also enlarges it.
@@ -19,4 +21,6 @@ void resize_window_for_layout(App& app);
 void toggle_fullscreen(App& app);
 
 /// Changes the running title's own layout if it has one, else the general one, and saves it.
-void switch_layout_hotkey(App& app, Layout layout);
+void switch_layout_hotkey(App& app, display::Layout layout);
+
+} // namespace frontend

@@ -9,6 +9,8 @@
 #include "frontend/settings/settings.h"
 #include "platform/event_loop.h"
 
+namespace frontend {
+
 struct WindowState {
     /// Neither is there in a headless run. The presenter goes first.
     std::optional<platform::EventLoop> event_loop;
@@ -19,9 +21,9 @@ struct WindowState {
     std::optional<base::Result<void>> ending;
 
     u32 active_scale = 1;
-    TopShape active_top_shape = TopShape::console;
-    Orientation active_orientation = Orientation::north;
-    Layout active_layout = Layout::stacked;
+    display::TopShape active_top_shape = display::TopShape::console;
+    display::Orientation active_orientation = display::Orientation::north;
+    display::Layout active_layout = display::Layout::stacked;
 
     bool maximized_before_fullscreen = false;
     bool resize_after_fullscreen = false;
@@ -32,3 +34,5 @@ inline u32 scale_in_force(const CommandLine& args, const Settings& settings) {
     constexpr u32 smallest = 1, largest = 32;
     return std::clamp(args.scale.value_or(settings.scale), smallest, largest);
 }
+
+} // namespace frontend

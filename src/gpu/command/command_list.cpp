@@ -8,6 +8,8 @@
 #include "gpu/draw/draw_queue.h"
 #include "gpu/log.h"
 
+namespace gpu {
+
 namespace {
 
 // Lists can jump in a circle, and run on the thread that also serves the window.
@@ -19,10 +21,11 @@ constexpr u32 max_jump_size = 1 << 24;
 
 /// Up to the end of the memory that the list starts in.
 u32 readable_size(const GpuMemoryView& view, CommandBufferJump list) {
-    const PhysicalMemory& physical = view.memory.physical;
+    const memory::PhysicalMemory& physical = view.memory.physical;
     const auto start = backing_address(view, view.to_virtual(list.address));
     if (!start) return std::min(list.size, max_jump_size);
-    const u64 end = *start >= fcram_base ? fcram_base + physical.fcram.size() : vram_base + vram_size;
+    const u64 end = *start >= memory::fcram_base ? memory::fcram_base + physical.fcram.size()
+                                                 : memory::vram_base + memory::vram_size;
     return static_cast<u32>(std::min<u64>(list.size, end - *start));
 }
 
@@ -88,3 +91,5 @@ void process_command_list(Gpu& gpu, GpuMemoryView& view, u32 address, u32 size) 
     if (queue) queue->finish();
     gpu.gpu_time += std::chrono::steady_clock::now() - start;
 }
+
+} // namespace gpu

@@ -4,5 +4,9 @@
 
 #include "gpu/gpu.h"
 
+namespace gpu {
+
 /// The list at a physical address, `size` bytes long, and the lists that it jumps to.
 void process_command_list(Gpu&, GpuMemoryView&, u32 address, u32 size);
+
+} // namespace gpu

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+namespace gpu {
+
 namespace {
 
 enum ProctexTable : u32 { noise = 0, rgb_map = 2, alpha_map = 3, colors = 4, color_differences = 5 };
@@ -82,3 +84,5 @@ void write_proctex_lut_data(ProctexLuts& luts, Registers& registers, std::span<c
     for (const u32 word : words)
         if (write_proctex_entry(luts, table, next_index(index_register), word)) ++luts.changes;
 }
+
+} // namespace gpu

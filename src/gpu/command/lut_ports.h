@@ -7,6 +7,10 @@
 #include "gpu/fragment/lookup_tables.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 void write_lighting_lut_data(LightingLuts&, Registers&, std::span<const u32> words);
 void write_fog_lut_data(FogLut&, Registers&, std::span<const u32> words);
 void write_proctex_lut_data(ProctexLuts&, Registers&, std::span<const u32> words);
+
+} // namespace gpu

@@ -8,6 +8,8 @@
 #include "gpu/formats/float_formats.h"
 #include "gpu/log.h"
 
+namespace gpu {
+
 namespace {
 
 enum class Effect : u8 {
@@ -181,3 +183,5 @@ void write_registers(Gpu& gpu, GpuMemoryView& view, RegisterCommand command) {
         if (command.consecutive) command.id += static_cast<u32>(written);
     }
 }
+
+} // namespace gpu

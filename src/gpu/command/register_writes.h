@@ -3,6 +3,8 @@
 
 #include "gpu/gpu.h"
 
+namespace gpu {
+
 /// Bit n of a write's mask lets byte n through.
 inline constexpr u32 all_bytes = 0xF;
 
@@ -19,3 +21,5 @@ void write_register(Gpu&, GpuMemoryView&, u32 id, u32 value, u32 mask = all_byte
 
 /// The same as `write_register` for each value, but plain registers and data ports take theirs in bulk.
 void write_registers(Gpu&, GpuMemoryView&, RegisterCommand);
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 #include "gpu/log.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 /// Titles upload the same program again and again; it is decoded anew only when a word differs.
@@ -85,3 +87,5 @@ void write_unit_register(ShaderUnit& unit, u32 offset, std::span<const u32> word
     else
         write_setting(unit, offset, words.back());
 }
+
+} // namespace gpu

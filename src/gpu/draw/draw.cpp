@@ -8,8 +8,11 @@
 #include "gpu/formats/tiling.h"
 #include "gpu/gpu.h"
 #include "gpu/log.h"
+#include "gpu/renderer.h"
 #include "gpu/triangles/assemble.h"
 #include "gpu/vertex/shade_draw.h"
+
+namespace gpu {
 
 namespace {
 
@@ -73,7 +76,7 @@ private:
 
     void record_render_writes() {
         const u32 pixels = state.area.width * state.area.height;
-        record_render_write(textures, state.colour.address, pixels * bytes_per_pixel(state.colour.format));
+        record_render_write(textures, state.color.address, pixels * bytes_per_pixel(state.color.format));
         if (state.depth)
             record_render_write(textures, state.depth->address, pixels * state.depth->bytes_per_pixel);
     }
@@ -153,3 +156,5 @@ bool draw_primitives(const Registers& registers, GpuMemoryView& view, Gpu& gpu, 
     trace_draw(registers, view.linear_heap_base, *viewport, element_count(input));
     return Draw(registers, view, gpu, *viewport).carry_out(input);
 }
+
+} // namespace gpu

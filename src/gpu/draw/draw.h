@@ -9,6 +9,8 @@
 #include "gpu/vertex/input.h"
 #include "gpu/vertex/shade_draw.h"
 
+namespace gpu {
+
 struct Gpu;
 
 /// The title's attribute buffers as they lie in guest memory, for a renderer that shades on the host's GPU.
@@ -37,3 +39,5 @@ using DrawInput = std::variant<CpuInputs, GpuInputs, LocatedInputs, PreparedDraw
 /// False only when the renderer refused `GpuInputs`: nothing is drawn, and the caller tries again with
 /// `CpuInputs`.
 bool draw_primitives(const Registers& registers, GpuMemoryView& view, Gpu& gpu, DrawInput input);
+
+} // namespace gpu

@@ -4,7 +4,10 @@
 
 #include "gpu/draw/draw.h"
 #include "gpu/log.h"
+#include "gpu/renderer.h"
 #include "gpu/vertex/input.h"
+
+namespace gpu {
 
 namespace {
 
@@ -102,3 +105,5 @@ void draw_immediate_vertices(Gpu& gpu, GpuMemoryView& view) {
     draw_records(gpu, view, vertices);
     vertices.clear();
 }
+
+} // namespace gpu

@@ -3,6 +3,8 @@
 
 #include "gpu/gpu.h"
 
+namespace gpu {
+
 /// A draw of more is dropped whole.
 inline constexpr u32 max_draw_vertices = 65536;
 
@@ -11,3 +13,5 @@ void draw(Gpu&, GpuMemoryView&, bool indexed);
 
 /// Draws and empties `immediate_vertices`; nothing happens when there are none.
 void draw_immediate_vertices(Gpu&, GpuMemoryView&);
+
+} // namespace gpu

@@ -8,6 +8,8 @@
 #include "gpu/gpu.h"
 #include "gpu/triangles/assemble.h"
 
+namespace gpu {
+
 namespace {
 
 // Reaching any of these finishes the draws, which bounds the memory that a list can tie up.
@@ -135,17 +137,17 @@ void DrawQueue::add(std::unique_ptr<WaitingDraw> draw, u64 elements) {
 
 /// Draws go together only where they work in guest memory itself, not on a copy of it.
 bool DrawQueue::needs_to_be_alone(const FragmentState& state) const {
-    const auto colour = colour_buffer_of(state), depth = depth_buffer_of(state);
+    const auto color = color_buffer_of(state), depth = depth_buffer_of(state);
     const auto is_copied = [&](const auto& buffer) {
         return buffer && !direct_view(view, bytes_of(*buffer));
     };
-    return is_copied(colour) || is_copied(depth) ||
-           (colour && depth && overlap(bytes_of(*colour), bytes_of(*depth)));
+    return is_copied(color) || is_copied(depth) ||
+           (color && depth && overlap(bytes_of(*color), bytes_of(*depth)));
 }
 
 /// Draws that see the same bytes as different buffers cannot be drawn strip by strip together.
 void DrawQueue::claim_buffers(const FragmentState& state) {
-    const auto wanted = {colour_buffer_of(state), depth_buffer_of(state)};
+    const auto wanted = {color_buffer_of(state), depth_buffer_of(state)};
     for (const auto& buffer : wanted) {
         const auto clashes = [&](const TiledBuffer& held) {
             return held != *buffer && overlap(bytes_of(held), bytes_of(*buffer));
@@ -173,3 +175,5 @@ void DrawQueue::before_read(GuestRange range) {
     const auto is_read = [&](const TiledBuffer& buffer) { return overlap(bytes_of(buffer), range); };
     if (!direct_view(view, range) || std::ranges::any_of(waiting.buffers, is_read)) finish();
 }
+
+} // namespace gpu

@@ -12,6 +12,8 @@
 #include "gpu/memory_view.h"
 #include "gpu/raster/buffer_rows.h"
 
+namespace gpu {
+
 class DrawQueue {
 public:
     /// While it lives it is the `Gpu`'s queue, and hears of the view's reads.
@@ -53,3 +55,5 @@ private:
     GpuMemoryView& view;
     Waiting waiting;
 };
+
+} // namespace gpu

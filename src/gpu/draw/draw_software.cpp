@@ -6,6 +6,8 @@
 
 #include "base/sat.h"
 
+namespace gpu {
+
 namespace {
 
 /// None when the triangles lie above or below the drawing rectangle.
@@ -37,9 +39,9 @@ RasterStats draw_in_software(GpuMemoryView& view, const AssembledTriangles& tria
     return draw->stats;
 }
 
-std::optional<TiledBuffer> colour_buffer_of(const FragmentState& state) {
-    if (!state.colour.is_written()) return std::nullopt;
-    return TiledBuffer{state.colour.address, bytes_per_pixel(state.colour.format), state.area.width,
+std::optional<TiledBuffer> color_buffer_of(const FragmentState& state) {
+    if (!state.color.is_written()) return std::nullopt;
+    return TiledBuffer{state.color.address, bytes_per_pixel(state.color.format), state.area.width,
                        state.area.height};
 }
 
@@ -55,17 +57,19 @@ std::optional<RasterDraw> begin_software_draw(GpuMemoryView& view, const Assembl
     if (!rows) return std::nullopt;
 
     RasterDraw draw{triangles, state, StripBins(triangles, state.area, *rows)};
-    if (const auto buffer = colour_buffer_of(state)) draw.colour = borrow_buffer_rows(view, *buffer, *rows);
+    if (const auto buffer = color_buffer_of(state)) draw.color = borrow_buffer_rows(view, *buffer, *rows);
     if (const auto buffer = depth_buffer_of(state)) {
         draw.depth = borrow_buffer_rows(view, *buffer, *rows);
         // Neither buffer may see the other change under it; the depth rows are written last and win.
-        if (draw.colour && share_bytes(*draw.colour, *draw.depth))
+        if (draw.color && share_bytes(*draw.color, *draw.depth))
             draw.depth = read_buffer_rows(view, *buffer, *rows);
     }
     return draw;
 }
 
 void end_software_draw(GpuMemoryView& view, RasterDraw& draw) {
-    if (draw.stats.pixels_written > 0) write_buffer_rows(view, *draw.colour);
+    if (draw.stats.pixels_written > 0) write_buffer_rows(view, *draw.color);
     if (draw.depth && draw.state.depth->writes_allowed) write_buffer_rows(view, *draw.depth);
 }
+
+} // namespace gpu

@@ -4,11 +4,13 @@
 
 #include "gpu/raster/rasterizer.h"
 
+namespace gpu {
+
 RasterStats draw_in_software(GpuMemoryView& view, const AssembledTriangles& triangles,
                              const FragmentState& state, RasterOptions options = {});
 
 /// The buffers that a draw uses.
-std::optional<TiledBuffer> colour_buffer_of(const FragmentState& state);
+std::optional<TiledBuffer> color_buffer_of(const FragmentState& state);
 std::optional<TiledBuffer> depth_buffer_of(const FragmentState& state);
 
 /// What `draw_in_software` does before and after rasterizing. None when the draw can touch no row. Any thread
@@ -16,3 +18,5 @@ std::optional<TiledBuffer> depth_buffer_of(const FragmentState& state);
 std::optional<RasterDraw> begin_software_draw(GpuMemoryView& view, const AssembledTriangles& triangles,
                                               const FragmentState& state);
 void end_software_draw(GpuMemoryView& view, RasterDraw& draw);
+
+} // namespace gpu

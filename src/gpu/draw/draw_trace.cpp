@@ -7,6 +7,8 @@
 #include "gpu/registers.h"
 #include "gpu/triangles/assemble.h"
 
+namespace gpu {
+
 namespace {
 
 std::string window_position_text(const ShadedVertex& vertex, const Viewport& viewport) {
@@ -27,14 +29,13 @@ std::string combiner_stage_text(const Registers& registers, u32 stage) {
 
 void trace_draw(const Registers& registers, u32 linear_heap_base, const Viewport& viewport, u64 elements) {
     if (!raster_log.enabled(base::LogLevel::trace)) return;
-    const ColourBufferState colour = colour_buffer_state(registers, linear_heap_base);
+    const ColorBufferState color = color_buffer_state(registers, linear_heap_base);
     raster_log.trace(
         "draw: {} vertices, topology reg 0x{:X}, viewport {}x{} @({},{}), color buffer raw 0x{:08X} -> "
         "0x{:08X} {}, texture0_addr=0x{:08X} texture0_config=0x{:08X} texture0_format=0x{:X}",
         elements, registers[reg::primitive_config], viewport.width, viewport.height, viewport.x, viewport.y,
-        buffer_address(registers[reg::colour_buffer_address]), colour.address,
-        color_format_name(colour.format), registers[reg::texture0_address], registers[reg::texture_config],
-        registers[reg::texture_format[0]]);
+        buffer_address(registers[reg::color_buffer_address]), color.address, color_format_name(color.format),
+        registers[reg::texture0_address], registers[reg::texture_config], registers[reg::texture_format[0]]);
 }
 
 void trace_draw_result(const Registers& registers, const Viewport& viewport, const FragmentState& state,
@@ -48,10 +49,12 @@ void trace_draw_result(const Registers& registers, const Viewport& viewport, con
         "tev0 {}, tev1 {}, tev buffer 0x{:08X}",
         draw.elements, draw.triangles.input_triangles, draw.triangles.clipped, draw.triangles.culled,
         stats.pixels_written, stats.depth_failures, stats.stencil_failures, stats.alpha_failures,
-        state.colour.address, state.area.width, state.area.height, color_format_name(state.colour.format),
+        state.color.address, state.area.width, state.area.height, color_format_name(state.color.format),
         state.textures[0].enabled, first ? fmt::format("{}", first->position) : "none",
-        first ? window_position_text(*first, viewport) : "none", registers[reg::depth_colour_mask],
-        registers[reg::colour_operation], registers[reg::blend_function], depth_map_text(state.depth_map),
+        first ? window_position_text(*first, viewport) : "none", registers[reg::depth_color_mask],
+        registers[reg::color_operation], registers[reg::blend_function], depth_map_text(state.depth_map),
         combiner_stage_text(registers, 0), combiner_stage_text(registers, 1),
         registers[reg::combiner_update]);
 }
+
+} // namespace gpu

@@ -1,7 +1,9 @@
 #include "gpu/draw/fragment_setup.h"
 
-#include "gpu/address.h"
 #include "gpu/gpu.h"
+#include "memory/gpu_addresses.h"
+
+namespace gpu {
 
 namespace {
 
@@ -18,12 +20,13 @@ std::optional<DepthBufferState> depth_buffer_state(const Registers& registers, u
     const u32 format = bits(registers[reg::depth_buffer_format], 0, 2);
     const bool writes_allowed = registers[reg::depth_buffer_write] != 0;
     const DepthBufferState depth{
-        .address = to_virtual_address(buffer_address(registers[reg::depth_buffer_address]), linear_heap_base),
+        .address = memory::to_virtual_address(buffer_address(registers[reg::depth_buffer_address]),
+                                              linear_heap_base),
         .bytes_per_pixel = bytes_of_format[format],
         .stencil = format == depth24_stencil8 ? stencil_config(registers, writes_allowed) : std::nullopt,
-        .function = test_function(registers[reg::depth_colour_mask]),
+        .function = test_function(registers[reg::depth_color_mask]),
         .writes_allowed = writes_allowed,
-        .depth_write = writes_allowed && bit(registers[reg::depth_colour_mask], 12)};
+        .depth_write = writes_allowed && bit(registers[reg::depth_color_mask], 12)};
     if (depth.stencil || depth.function != CompareFunction::off || depth.depth_write) return depth;
     return std::nullopt;
 }
@@ -31,20 +34,20 @@ std::optional<DepthBufferState> depth_buffer_state(const Registers& registers, u
 std::optional<FogState> fog_state(const Registers& registers) {
     const u32 mode = registers[reg::combiner_update];
     if (bits(mode, 0, 3) != fog_mode) return std::nullopt;
-    const auto channel = [&](u32 k) { return static_cast<f32>(bits(registers[reg::fog_colour], 8 * k, 8)); };
+    const auto channel = [&](u32 k) { return static_cast<f32>(bits(registers[reg::fog_color], 8 * k, 8)); };
     return FogState{{channel(0), channel(1), channel(2)}, bit(mode, 16)};
 }
 
 } // namespace
 
-ColourBufferState colour_buffer_state(const Registers& registers, u32 linear_heap_base) {
+ColorBufferState color_buffer_state(const Registers& registers, u32 linear_heap_base) {
     // Unlike the screens' numbering, this one has the format with an alpha bit before the one without.
     constexpr ColorFormat formats[] = {ColorFormat::Rgba8, ColorFormat::Rgb8, ColorFormat::Rgb5A1,
                                        ColorFormat::Rgb565, ColorFormat::Rgba4};
-    const u32 mask = registers[reg::colour_buffer_write] != 0 ? registers[reg::depth_colour_mask] : 0;
-    return {.address =
-                to_virtual_address(buffer_address(registers[reg::colour_buffer_address]), linear_heap_base),
-            .format = formats[std::min(bits(registers[reg::colour_buffer_format], 16, 3), 4u)],
+    const u32 mask = registers[reg::color_buffer_write] != 0 ? registers[reg::depth_color_mask] : 0;
+    return {.address = memory::to_virtual_address(buffer_address(registers[reg::color_buffer_address]),
+                                                  linear_heap_base),
+            .format = formats[std::min(bits(registers[reg::color_buffer_format], 16, 3), 4u)],
             .write_mask = {bit(mask, 8), bit(mask, 9), bit(mask, 10), bit(mask, 11)},
             .blend = blend_state(registers),
             .logic = logic_op(registers)};
@@ -66,8 +69,10 @@ FragmentState fragment_state(const Registers& registers, Gpu& gpu, u32 linear_he
             .alpha_function = test_function(registers[reg::alpha_test]),
             .alpha_reference = static_cast<u8>(registers[reg::alpha_test] >> 8),
             .depth = depth_buffer_state(registers, linear_heap_base),
-            .colour = colour_buffer_state(registers, linear_heap_base),
+            .color = color_buffer_state(registers, linear_heap_base),
             .lighting_luts = &gpu.lighting_luts,
             .proctex_luts = &gpu.proctex_luts,
             .fog_lut = &gpu.fog_lut};
 }
+
+} // namespace gpu

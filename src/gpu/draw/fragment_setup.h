@@ -4,9 +4,13 @@
 
 #include "gpu/fragment/fragment_state.h"
 
+namespace gpu {
+
 struct Gpu;
 
-ColourBufferState colour_buffer_state(const Registers& registers, u32 linear_heap_base);
+ColorBufferState color_buffer_state(const Registers& registers, u32 linear_heap_base);
 
 FragmentState fragment_state(const Registers& registers, Gpu& gpu, u32 linear_heap_base, const DrawArea& area,
                              TextureUnits textures);
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 #include "gpu/fragment/fragment_state.h"
 #include "gpu/vertex/output_map.h"
 
+namespace gpu {
+
 /// Vertices that the host's GPU is to shade, clip and cull.
 struct GpuShadedVertices {
     const ShaderUnit& vertex_unit;
@@ -22,3 +24,5 @@ struct HardwareDrawInput {
     const FragmentState& fragments;
     const SurfaceBindings& surfaces; ///< for each texture unit
 };
+
+} // namespace gpu

@@ -6,6 +6,8 @@
 
 #include "base/bytes.h"
 
+namespace gpu {
+
 /// Numbered as in framebuffer format words and display transfers. The colour buffer's register and the
 /// textures number `Rgb565` and `Rgb5A1` the other way round.
 enum class ColorFormat : u8 { Rgba8, Rgb8, Rgb565, Rgb5A1, Rgba4 };
@@ -65,3 +67,5 @@ constexpr u32 widen_channel(u32 pixel, unsigned low, unsigned count) {
     case ColorFormat::Rgba4: return store(red(4) << 12 | green(4) << 8 | blue(4) << 4 | alpha(4));
     }
 }
+
+} // namespace gpu

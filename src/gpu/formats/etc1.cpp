@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+namespace gpu {
+
 namespace {
 
-using Colour = std::array<i32, 3>;
+using Color = std::array<i32, 3>;
 using Palette = std::array<u32, 4>;
 
 constexpr i32 modifiers[8][2] = {{2, 8},   {5, 17},  {9, 29},   {13, 42},
@@ -15,24 +17,24 @@ i32 widen_5_bits(i32 value) {
 }
 
 /// Of the block's two halves. `header` is the block's upper word.
-std::array<Colour, 2> base_colours(u32 header) {
+std::array<Color, 2> base_colors(u32 header) {
     const bool differential = bit(header, 1);
-    std::array<Colour, 2> colours;
+    std::array<Color, 2> colors;
     for (u32 channel = 0; channel < 3; ++channel) {
         const u32 field = bits(header, 24 - 8 * channel, 8);
         if (differential) {
             const auto first = static_cast<i32>(field >> 3);
-            colours[0][channel] = widen_5_bits(first);
-            colours[1][channel] = widen_5_bits(std::clamp(first + sign_extend(field, 3), 0, 31));
+            colors[0][channel] = widen_5_bits(first);
+            colors[1][channel] = widen_5_bits(std::clamp(first + sign_extend(field, 3), 0, 31));
         } else {
-            colours[0][channel] = static_cast<i32>(17 * (field >> 4));
-            colours[1][channel] = static_cast<i32>(17 * (field & 0xF));
+            colors[0][channel] = static_cast<i32>(17 * (field >> 4));
+            colors[1][channel] = static_cast<i32>(17 * (field & 0xF));
         }
     }
-    return colours;
+    return colors;
 }
 
-Palette palette(const Colour& base, u32 codeword) {
+Palette palette(const Color& base, u32 codeword) {
     const auto brightened = [&](i32 modifier) {
         const auto channel = [&](u32 k) { return static_cast<u32>(std::clamp(base[k] + modifier, 0, 255)); };
         return channel(0) | channel(1) << 8 | channel(2) << 16 | 0xFF000000;
@@ -45,7 +47,7 @@ Palette palette(const Colour& base, u32 codeword) {
 
 std::array<u32, 16> decode_etc1_block(u64 block) {
     const auto header = static_cast<u32>(block >> 32), choices = static_cast<u32>(block);
-    const auto bases = base_colours(header);
+    const auto bases = base_colors(header);
     const Palette palettes[] = {palette(bases[0], bits(header, 5, 3)), palette(bases[1], bits(header, 2, 3))};
     const bool halves_are_stacked = bit(header, 0);
 
@@ -56,3 +58,5 @@ std::array<u32, 16> decode_etc1_block(u64 block) {
     }
     return texels;
 }
+
+} // namespace gpu

@@ -5,5 +5,9 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 /// The block's opaque texels, column by column. The bits of `block` are numbered as in the published format.
 std::array<u32, 16> decode_etc1_block(u64 block);
+
+} // namespace gpu

@@ -6,6 +6,8 @@
 
 #include "gpu/formats/vectors.h"
 
+namespace gpu {
+
 /// Sign in bit 23, seven bits of exponent with bias 63, sixteen of mantissa. Exponent 0 is zero and exponent
 /// 127 infinity whatever the mantissa, so no NaN comes out. Bits 24 to 31 are ignored.
 constexpr f32 f24_to_f32(u32 value) {
@@ -25,11 +27,11 @@ constexpr Vec4 unpack_f24_vector(std::span<const u32, 3> words) {
 /// The floats of lighting have no denormals: only all zeros is zero, and the largest exponent is infinity or
 /// NaN. Bits above the sign are ignored.
 template <unsigned exponent_bits, unsigned mantissa_bits> constexpr f32 lighting_float_to_f32(u32 value) {
-    constexpr u32 largest_exponent = (1 << exponent_bits) - 1;
+    constexpr u32 max_exponent = (1 << exponent_bits) - 1;
     const u32 sign = bits(value, exponent_bits + mantissa_bits, 1) << 31;
     const u32 exponent = bits(value, mantissa_bits, exponent_bits), mantissa = bits(value, 0, mantissa_bits);
     if (exponent == 0 && mantissa == 0) return std::bit_cast<f32>(sign);
-    const u32 wide_exponent = exponent == largest_exponent ? 255 : exponent + 127 - largest_exponent / 2;
+    const u32 wide_exponent = exponent == max_exponent ? 255 : exponent + 127 - max_exponent / 2;
     return std::bit_cast<f32>(sign | wide_exponent << 23 | mantissa << (23 - mantissa_bits));
 }
 
@@ -48,3 +50,5 @@ constexpr f32 proctex_f16_to_f32(u32 value) {
                                    : std::bit_cast<f32>((exponent + 112) << 23 | mantissa << 13);
     return bit(value, 15) ? -size : size;
 }
+
+} // namespace gpu

@@ -10,6 +10,8 @@
 #include "gpu/formats/etc1.h"
 #include "gpu/formats/tiling.h"
 
+namespace gpu {
+
 namespace {
 
 constexpr u32 grey(u32 luminance, u32 alpha) {
@@ -22,7 +24,7 @@ u32 nibble(const u8* bytes, u32 k) {
 }
 
 // Texel k of a tile, for the formats that store each by itself.
-template <ColorFormat format> u32 colour_texel(const u8* tile, u32 k) {
+template <ColorFormat format> u32 color_texel(const u8* tile, u32 k) {
     return decode_pixel(format, tile + bytes_per_pixel(format) * k);
 }
 u32 la8_texel(const u8* tile, u32 k) {
@@ -66,11 +68,11 @@ constexpr u32 etc_side = 4, etc_area = etc_side * etc_side, etc_half_block = 8;
 template <bool has_alpha> void decode_etc_tile(const u8* tile, u32* texels, u32 stride) {
     for (u32 block = 0; block < tile_pixels / etc_area; ++block) {
         const u8* bytes = tile + block * (has_alpha ? 2 : 1) * etc_half_block;
-        const auto colours = decode_etc1_block(base::load<u64>(has_alpha ? bytes + etc_half_block : bytes));
+        const auto colors = decode_etc1_block(base::load<u64>(has_alpha ? bytes + etc_half_block : bytes));
         u32* corner = texels + etc_side * (block / 2 * stride + block % 2);
         for (u32 k = 0; k < etc_area; ++k) {
             corner[k % etc_side * stride + k / etc_side] =
-                has_alpha ? (colours[k] & 0xFFFFFF) | nibble(bytes, k) << 24 : colours[k];
+                has_alpha ? (colors[k] & 0xFFFFFF) | nibble(bytes, k) << 24 : colors[k];
         }
     }
 }
@@ -89,11 +91,11 @@ struct FormatInfo {
 };
 
 constexpr FormatInfo formats[] = {
-    {"Rgba8", 32, decode_plain_tile<colour_texel<ColorFormat::Rgba8>>},
-    {"Rgb8", 24, decode_plain_tile<colour_texel<ColorFormat::Rgb8>>},
-    {"Rgba5551", 16, decode_plain_tile<colour_texel<ColorFormat::Rgb5A1>>},
-    {"Rgb565", 16, decode_plain_tile<colour_texel<ColorFormat::Rgb565>>},
-    {"Rgba4", 16, decode_plain_tile<colour_texel<ColorFormat::Rgba4>>},
+    {"Rgba8", 32, decode_plain_tile<color_texel<ColorFormat::Rgba8>>},
+    {"Rgb8", 24, decode_plain_tile<color_texel<ColorFormat::Rgb8>>},
+    {"Rgba5551", 16, decode_plain_tile<color_texel<ColorFormat::Rgb5A1>>},
+    {"Rgb565", 16, decode_plain_tile<color_texel<ColorFormat::Rgb565>>},
+    {"Rgba4", 16, decode_plain_tile<color_texel<ColorFormat::Rgba4>>},
     {"La8", 16, decode_plain_tile<la8_texel>},
     {"Hilo8", 16, decode_plain_tile<hilo8_texel>},
     {"L8", 8, decode_plain_tile<l8_texel>},
@@ -222,3 +224,5 @@ u64 patch_texture(std::span<u32> texels, std::span<const u8> old_bytes, std::spa
     });
     return patched;
 }
+
+} // namespace gpu

@@ -8,6 +8,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 /// The whole value of a unit's format register. Every value without a name is `Unknown` and decodes to zeros.
 enum class TextureFormat : u32 {
     Rgba8,
@@ -43,3 +45,5 @@ std::vector<u32> decode_texture(std::span<const u8> bytes, TextureFormat format,
 /// and gives their number. Every level must consist of whole tiles.
 u64 patch_texture(std::span<u32> texels, std::span<const u8> old_bytes, std::span<const u8> bytes,
                   TextureFormat format, u32 width, u32 height, u32 levels);
+
+} // namespace gpu

@@ -4,6 +4,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 inline constexpr u32 tile_size = 8;
 inline constexpr u32 tile_pixels = tile_size * tile_size;
 
@@ -16,3 +18,5 @@ constexpr u32 index_in_tile(u32 x, u32 y) {
 constexpr u64 tiled_pixel_index(u32 x, u32 y, u32 width) {
     return (u64{width / tile_size} * (y / tile_size) + x / tile_size) * tile_pixels + index_in_tile(x, y);
 }
+
+} // namespace gpu

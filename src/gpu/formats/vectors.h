@@ -5,6 +5,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 /// x, y, z, w.
 using Vec4 = std::array<f32, 4>;
 
@@ -21,3 +23,5 @@ constexpr bool has_nan(const Vec4& vector) {
     return vector[0] != vector[0] || vector[1] != vector[1] || vector[2] != vector[2] ||
            vector[3] != vector[3];
 }
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 #include "gpu/fragment/output_merger.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 /// A stage's registers, from its first.
@@ -62,16 +64,16 @@ size_t source_count(CombinerOperation operation) {
 CombinerConfig decode_combiner_stages(const Registers& registers) {
     const u32 updates = registers[reg::combiner_update];
     CombinerConfig config;
-    config.buffer_colour = unpack_colour_register(registers[reg::combiner_buffer_colour]);
+    config.buffer_color = unpack_color_register(registers[reg::combiner_buffer_color]);
     for (u32 number = 0; number < combiner_stage_count; ++number) {
         const u32* words = &registers[reg::combiner_stage[number]];
         CombinerStage& stage = config.stages[number];
-        stage.colour = decode_function(words, false);
+        stage.color = decode_function(words, false);
         stage.alpha = decode_function(words, true);
-        stage.constant = unpack_colour_register(words[constant]);
-        stage.updates_buffer_colour = number < buffer_writing_stages && bit(updates, 8 + number);
+        stage.constant = unpack_color_register(words[constant]);
+        stage.updates_buffer_color = number < buffer_writing_stages && bit(updates, 8 + number);
         stage.updates_buffer_alpha = number < buffer_writing_stages && bit(updates, 12 + number);
-        stage.skipped = hands_on_previous(stage.colour) && hands_on_previous(stage.alpha);
+        stage.skipped = hands_on_previous(stage.color) && hands_on_previous(stage.alpha);
     }
     return config;
 }
@@ -88,13 +90,15 @@ const CombinerConfig& combiner_config(CombinerCache& cache, const Registers& reg
                       stage(4),
                       stage(5),
                       {reg::combiner_update},
-                      {reg::combiner_buffer_colour}},
+                      {reg::combiner_buffer_color}},
                      decode_combiner_stages);
 }
 
 bool tev_uses_fragment_lighting(const CombinerConfig& config) {
     return std::any_of(config.stages.begin(), config.stages.end(), [](const CombinerStage& stage) {
-        return reads_lighting(stage.colour) ||
-               (stage.colour.operation != CombinerOperation::dot3_alpha && reads_lighting(stage.alpha));
+        return reads_lighting(stage.color) ||
+               (stage.color.operation != CombinerOperation::dot3_alpha && reads_lighting(stage.alpha));
     });
 }
+
+} // namespace gpu

@@ -7,6 +7,8 @@
 #include "gpu/register_cache.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 enum class CombinerSource : u8 {
     primary,
     fragment_primary,
@@ -42,9 +44,9 @@ struct CombinerFunction {
 };
 
 struct CombinerStage {
-    CombinerFunction colour, alpha;
+    CombinerFunction color, alpha;
     std::array<f32, 4> constant{};
-    bool updates_buffer_colour = false, updates_buffer_alpha = false;
+    bool updates_buffer_color = false, updates_buffer_alpha = false;
     bool skipped = false; ///< hands on the previous stage's output unchanged
 };
 
@@ -52,7 +54,7 @@ inline constexpr size_t combiner_stage_count = 6;
 
 struct CombinerConfig {
     std::array<CombinerStage, combiner_stage_count> stages;
-    std::array<f32, 4> buffer_colour{};
+    std::array<f32, 4> buffer_color{};
 };
 
 using CombinerCache = RegisterCache<CombinerConfig, 32>;
@@ -65,3 +67,5 @@ const CombinerConfig& combiner_config(CombinerCache& cache, const Registers& reg
 
 /// False lets a draw skip fragment lighting altogether.
 bool tev_uses_fragment_lighting(const CombinerConfig& config);
+
+} // namespace gpu

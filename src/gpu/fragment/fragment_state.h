@@ -15,7 +15,9 @@
 #include "gpu/fragment/texture_unit.h"
 #include "gpu/triangles/viewport.h"
 
-struct ColourBufferState {
+namespace gpu {
+
+struct ColorBufferState {
     u32 address = 0; ///< virtual
     ColorFormat format{};
     std::array<bool, 4> write_mask{};
@@ -35,7 +37,7 @@ struct DepthBufferState {
 };
 
 struct FogState {
-    std::array<f32, 3> colour{}; ///< in 0..255
+    std::array<f32, 3> color{}; ///< in 0..255
     bool flip = false;
 };
 
@@ -54,9 +56,11 @@ struct FragmentState {
     CompareFunction alpha_function = CompareFunction::off;
     u8 alpha_reference = 0;
     std::optional<DepthBufferState> depth; ///< none when the draw neither reads nor writes it
-    ColourBufferState colour;
+    ColorBufferState color;
 
     const LightingLuts* lighting_luts = nullptr;
     const ProctexLuts* proctex_luts = nullptr;
     const FogLut* fog_lut = nullptr;
 };
+
+} // namespace gpu

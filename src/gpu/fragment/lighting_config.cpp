@@ -7,6 +7,8 @@
 #include "gpu/formats/float_formats.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 /// A light's registers, from its first.
@@ -37,7 +39,7 @@ enum SamplerField : u32 {
 };
 
 /// The fields have 10 bits, so a light can be brighter than 1.
-std::array<f32, 3> light_colour(u32 value) {
+std::array<f32, 3> light_color(u32 value) {
     const auto channel = [&](u32 low) { return static_cast<f32>(bits(value, low, 10)) / 255; };
     return {channel(20), channel(10), channel(0)};
 }
@@ -46,7 +48,7 @@ f32 spot_component(u32 value) {
     return static_cast<f32>(sign_extend(value, 13)) / 2047;
 }
 
-std::array<f32, 3> normalised(const std::array<f32, 3>& v) {
+std::array<f32, 3> normalized(const std::array<f32, 3>& v) {
     const f32 length = std::sqrt(v[0] * v[0] + v[1] * v[1] + v[2] * v[2]);
     return {v[0] / length, v[1] / length, v[2] / length};
 }
@@ -59,13 +61,13 @@ LightSource decode_light(const Registers& registers, u32 number, u32 configurati
         light.distance_bias = lighting_f20_to_f32(words[distance_bias]);
         light.distance_scale = lighting_f20_to_f32(words[distance_scale]);
     }
-    light.specular0 = light_colour(words[specular0]);
-    light.specular1 = light_colour(words[specular1]);
-    light.diffuse = light_colour(words[diffuse]);
-    light.ambient = light_colour(words[ambient]);
+    light.specular0 = light_color(words[specular0]);
+    light.specular1 = light_color(words[specular1]);
+    light.diffuse = light_color(words[diffuse]);
+    light.ambient = light_color(words[ambient]);
     light.position = {lighting_f16_to_f32(words[position_xy]), lighting_f16_to_f32(words[position_xy] >> 16),
                       lighting_f16_to_f32(words[position_z])};
-    light.unit_position = normalised(light.position);
+    light.unit_position = normalized(light.position);
     light.spot_direction = {spot_component(words[spot_xy]), spot_component(words[spot_xy] >> 16),
                             spot_component(words[spot_z])};
     light.directional = bit(words[flags], 0);
@@ -91,7 +93,7 @@ void decode_surface(u32 word, LightingConfig& config) {
     config.shadow_unit = bits(word, 24, 2);
     config.clamp_highlights = bit(word, 27);
     config.bump = bump == 3 ? BumpMode::none : static_cast<BumpMode>(bump);
-    config.renormalise = !bit(word, 30);
+    config.renormalize = !bit(word, 30);
 }
 
 template <class Test> bool any_light(const LightingConfig& config, Test test) {
@@ -109,14 +111,14 @@ void decode_samplers(const Registers& registers, LightingConfig& config) {
     };
     // Each table configuration has room for only some of the tables.
     const u32 c = config.configuration;
-    const bool has_colour_reflection = c == 4 || c == 5 || c == tangent_configuration;
+    const bool has_color_reflection = c == 4 || c == 5 || c == tangent_configuration;
     const auto on = [&](u32 off_bit) { return !bit(registers[reg::lighting_config1], off_bit); };
     config.d0 = sampler(d0_field, on(16) && c != 1);
     config.d1 = sampler(d1_field, on(17) && c != 0 && c != 1 && c != 5);
     config.fresnel = sampler(fresnel_field, on(19) && (c >= 5 || c % 2 == 1));
     config.reflect_red = sampler(red_field, on(20) && c != 3);
-    config.reflect_green = sampler(green_field, on(21) && has_colour_reflection);
-    config.reflect_blue = sampler(blue_field, on(22) && has_colour_reflection);
+    config.reflect_green = sampler(green_field, on(21) && has_color_reflection);
+    config.reflect_blue = sampler(blue_field, on(22) && has_color_reflection);
     config.spot = sampler(spot_field, any_light(config, [](const LightSource& light) { return light.spot; }));
 }
 
@@ -170,8 +172,8 @@ void write_light(std::vector<u32>& words, const LightSource& light) {
 
 u32 bump_word(const LightingConfig& config) {
     if (config.bump == BumpMode::none) return 0;
-    const bool renormalises = config.bump == BumpMode::normal_map && config.renormalise;
-    return static_cast<u32>(config.bump) | config.bump_unit << 4 | u32{renormalises} << 8;
+    const bool renormalizes = config.bump == BumpMode::normal_map && config.renormalize;
+    return static_cast<u32>(config.bump) | config.bump_unit << 4 | u32{renormalizes} << 8;
 }
 
 u32 shadow_word(const LightingConfig& config) {
@@ -196,7 +198,7 @@ std::optional<LightingConfig> decode_lighting(const Registers& registers) {
     }
     decode_samplers(registers, config);
     note_needed_vectors(config);
-    config.global_ambient = light_colour(registers[reg::lighting_ambient]);
+    config.global_ambient = light_color(registers[reg::lighting_ambient]);
     return config;
 }
 
@@ -240,3 +242,5 @@ void write_lighting_key(const LightingConfig& config, std::vector<u32>& words) {
     // The slots that are not in use hold nothing but zeros.
     for (const LightSource& light : config.lights) write_light(words, light);
 }
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 #include "gpu/register_cache.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 /// Numbers of the tables in `lighting_luts`. Light n has its own at `spot + n` and `distance + n`.
 namespace lighting_table {
 inline constexpr u32 d0 = 0, d1 = 1, fresnel = 3, reflect_blue = 4, reflect_green = 5, reflect_red = 6;
@@ -47,7 +49,7 @@ struct LightingConfig {
     std::array<LightSource, 8> lights; ///< in the order of their slots
     u32 light_count = 0;
     BumpMode bump = BumpMode::none;
-    bool renormalise = false;
+    bool renormalize = false;
     u32 bump_unit = 0, shadow_unit = 0; ///< 3 is the procedural texture
     bool shadows = false, invert_shadow = false;
     bool shadow_primary = false, shadow_secondary = false, shadow_alpha = false;
@@ -69,3 +71,5 @@ u32 lighting_key(const LightingConfig& config);
 
 /// Appends the 328 words that the hardware renderer's fragment shader reads.
 void write_lighting_key(const LightingConfig& config, std::vector<u32>& words);
+
+} // namespace gpu

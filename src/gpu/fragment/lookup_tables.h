@@ -4,6 +4,8 @@
 
 #include "gpu/formats/vectors.h"
 
+namespace gpu {
+
 struct LutEntry {
     f32 value = 0;
     f32 difference = 0; ///< the step to the next entry
@@ -35,3 +37,5 @@ struct FogLut {
     std::array<LutEntry, 128> entries{};
     u64 changes = 0;
 };
+
+} // namespace gpu

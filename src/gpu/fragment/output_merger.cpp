@@ -2,10 +2,12 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 bool blending_is_on(const Registers& registers) {
-    return bit(registers[reg::colour_operation], 8);
+    return bit(registers[reg::color_operation], 8);
 }
 
 BlendFactor blend_factor(u32 code) {
@@ -18,7 +20,7 @@ BlendEquation blend_equation(u32 code) {
 
 } // namespace
 
-std::array<f32, 4> unpack_colour_register(u32 value) {
+std::array<f32, 4> unpack_color_register(u32 value) {
     const auto channel = [&](u32 k) { return static_cast<f32>(bits(value, 8 * k, 8)) / 255; };
     return {channel(0), channel(1), channel(2), channel(3)};
 }
@@ -26,7 +28,7 @@ std::array<f32, 4> unpack_colour_register(u32 value) {
 std::optional<BlendState> blend_state(const Registers& registers) {
     if (!blending_is_on(registers)) return std::nullopt;
     const u32 function = registers[reg::blend_function];
-    return BlendState{.constant = unpack_colour_register(registers[reg::blend_colour]),
+    return BlendState{.constant = unpack_color_register(registers[reg::blend_color]),
                       .source_rgb = blend_factor(bits(function, 16, 4)),
                       .destination_rgb = blend_factor(bits(function, 20, 4)),
                       .source_alpha = blend_factor(bits(function, 24, 4)),
@@ -56,3 +58,5 @@ std::optional<StencilState> stencil_config(const Registers& registers, bool writ
     if (tests || (writes_allowed && stencil.write_mask != 0 && acts)) return stencil;
     return std::nullopt;
 }
+
+} // namespace gpu

@@ -8,6 +8,8 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 enum class CompareFunction : u8 {
     never,
     always,
@@ -34,16 +36,16 @@ enum class StencilAction : u8 {
 enum class BlendFactor : u8 {
     zero,
     one,
-    source_colour,
-    one_minus_source_colour,
-    destination_colour,
-    one_minus_destination_colour,
+    source_color,
+    one_minus_source_color,
+    destination_color,
+    one_minus_destination_color,
     source_alpha,
     one_minus_source_alpha,
     destination_alpha,
     one_minus_destination_alpha,
-    constant_colour,
-    one_minus_constant_colour,
+    constant_color,
+    one_minus_constant_color,
     constant_alpha,
     one_minus_constant_alpha,
     source_alpha_saturate,
@@ -84,7 +86,7 @@ struct StencilState {
 };
 
 /// A colour register's four bytes as red, green, blue and alpha in 0..1.
-std::array<f32, 4> unpack_colour_register(u32 value);
+std::array<f32, 4> unpack_color_register(u32 value);
 
 std::optional<BlendState> blend_state(const Registers& registers);
 
@@ -93,3 +95,5 @@ LogicOp logic_op(const Registers& registers);
 
 /// Also present with the test off, as `always`, when its actions can still change the stencil buffer.
 std::optional<StencilState> stencil_config(const Registers& registers, bool writes_allowed);
+
+} // namespace gpu

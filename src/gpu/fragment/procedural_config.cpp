@@ -5,6 +5,8 @@
 #include "gpu/formats/float_formats.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 /// `axis` is 0 for u and 1 for v.
@@ -28,7 +30,7 @@ std::optional<ProceduralConfig> procedural_config(const Registers& registers) {
     return ProceduralConfig{.coordinate_set = std::min(bits(units, 8, 2), 2u),
                             .u = decode_axis(registers, 0),
                             .v = decode_axis(registers, 1),
-                            .colour_mapping = static_cast<ProceduralMapping>(bits(modes, 6, 4)),
+                            .color_mapping = static_cast<ProceduralMapping>(bits(modes, 6, 4)),
                             .alpha_mapping = static_cast<ProceduralMapping>(bits(modes, 10, 4)),
                             .separate_alpha = bit(modes, 14),
                             .noise = bit(modes, 15),
@@ -36,3 +38,5 @@ std::optional<ProceduralConfig> procedural_config(const Registers& registers) {
                             .table_width = bits(table, 11, 8),
                             .table_offset = bits(registers[reg::proctex_lut_offset], 0, 8)};
 }
+
+} // namespace gpu

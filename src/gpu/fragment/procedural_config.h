@@ -6,6 +6,8 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 /// The codes without a name clamp to 0..1.
 enum class ProceduralClamp : u8 { zero_above_one, to_one, repeat, mirrored_repeat, pulse };
 
@@ -35,10 +37,12 @@ struct ProceduralAxis {
 struct ProceduralConfig {
     u32 coordinate_set = 0;
     ProceduralAxis u, v;
-    ProceduralMapping colour_mapping{}, alpha_mapping{};
+    ProceduralMapping color_mapping{}, alpha_mapping{};
     bool separate_alpha = false, noise = false, interpolates = false;
     u32 table_width = 0, table_offset = 0;
 };
 
 /// None when the procedural texture is off.
 std::optional<ProceduralConfig> procedural_config(const Registers& registers);
+
+} // namespace gpu

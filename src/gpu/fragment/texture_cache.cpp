@@ -7,6 +7,8 @@
 #include "gpu/memory_view.h"
 #include "memory/memory.h"
 
+namespace gpu {
+
 namespace {
 
 // Crossing either limit empties the cache. The second is for a title that names ever new tiny textures.
@@ -126,3 +128,5 @@ Texels acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKe
         return confirm(cache, found->second);
     return read_texture(cache, view, key);
 }
+
+} // namespace gpu

@@ -11,6 +11,8 @@
 
 #include "gpu/formats/texture_format.h"
 
+namespace gpu {
+
 struct GpuMemoryView;
 
 /// All levels of a texture, in the order of `decode_texture`.
@@ -61,3 +63,5 @@ Texels texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<co
 
 /// The texels of what guest memory holds, by the cheapest way that is sure.
 Texels acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key);
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 #include "gpu/memory_view.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 /// A unit's registers, from its first. The format's lies apart.
@@ -23,9 +25,9 @@ bool is_enabled(const Registers& registers, size_t unit) {
 }
 
 /// The chain ends before a level would no longer be whole tiles.
-u32 level_count(u32 width, u32 height, u32 largest_level) {
+u32 level_count(u32 width, u32 height, u32 max_level) {
     const int halvings = std::countr_zero(width | height) - std::countr_zero(tile_size);
-    return std::min(largest_level, static_cast<u32>(std::max(halvings, 0))) + 1;
+    return std::min(max_level, static_cast<u32>(std::max(halvings, 0))) + 1;
 }
 
 WrapMode wrap_mode(u32 code) {
@@ -45,16 +47,16 @@ TextureUnitState blank_unit() {
 
 TextureUnitState sampled_unit(const u32* words, const TextureKey& key, Texels texels) {
     const auto filter = [&](u32 index) { return static_cast<TextureFilter>(bit(words[parameters], index)); };
-    const u32 largest_level = key.levels - 1;
+    const u32 max_level = key.levels - 1;
     return {.enabled = true,
-            .border = unpack_colour_register(words[border]),
+            .border = unpack_color_register(words[border]),
             .texels = std::move(texels),
             .width = key.width,
             .height = key.height,
             .levels = key.levels,
             .bias = static_cast<i16>(sign_extend(words[detail], 13)),
-            .smallest_level = static_cast<u8>(std::min(bits(words[detail], 24, 4), largest_level)),
-            .largest_level = static_cast<u8>(largest_level),
+            .smallest_level = static_cast<u8>(std::min(bits(words[detail], 24, 4), max_level)),
+            .max_level = static_cast<u8>(max_level),
             .magnification = filter(1),
             .minification = filter(2),
             .mip_filter = filter(24),
@@ -86,7 +88,7 @@ std::optional<TextureKey> unit_texture_key(const Registers& registers, size_t un
     const u32 physical = buffer_address(words[address]);
     if (!is_enabled(registers, unit) || width == 0 || height == 0 || physical == 0) return std::nullopt;
     return TextureKey{.format = static_cast<TextureFormat>(registers[reg::texture_format[unit]]),
-                      .address = to_virtual_address(physical, linear_heap_base),
+                      .address = memory::to_virtual_address(physical, linear_heap_base),
                       .width = width,
                       .height = height,
                       .levels = level_count(width, height, bits(words[detail], 16, 4))};
@@ -97,3 +99,5 @@ TextureUnits texture_unit_states(const Registers& registers, GpuMemoryView& view
     const auto state = [&](size_t unit) { return unit_state(registers, view, cache, unit, surfaces[unit]); };
     return {state(0), state(1), state(2)};
 }
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 #include "gpu/fragment/texture_cache.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 inline constexpr size_t texture_unit_count = 3;
 
 enum class TextureFilter : u8 { nearest, linear };
@@ -20,7 +22,7 @@ struct TextureUnitState {
     Texels texels; ///< empty when a renderer's surface holds the whole texture
     u32 width = 0, height = 0, levels = 0;
     i16 bias = 0; ///< in 1/256 of a level
-    u8 smallest_level = 0, largest_level = 0;
+    u8 smallest_level = 0, max_level = 0;
     TextureFilter magnification{}, minification{}, mip_filter{};
     WrapMode wrap_s{}, wrap_t{};
 };
@@ -47,3 +49,5 @@ std::optional<TextureKey> unit_texture_key(const Registers& registers, size_t un
 
 TextureUnits texture_unit_states(const Registers& registers, GpuMemoryView& view, TextureCache& cache,
                                  const SurfaceBindings& surfaces);
+
+} // namespace gpu

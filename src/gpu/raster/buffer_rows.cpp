@@ -6,6 +6,8 @@
 #include "gpu/memory_view.h"
 #include "memory/memory.h"
 
+namespace gpu {
+
 StripRange strips_of_rows(const TiledBuffer& buffer, RowRange rows) {
     const u32 tile_bytes = tile_pixels * buffer.bytes_per_pixel;
     const u32 strip_bytes = buffer.width / tile_size * tile_bytes;
@@ -40,3 +42,5 @@ void write_buffer_rows(GpuMemoryView& view, BufferRows& rows) {
     else
         view.memory.write_bytes(address, rows.copy);
 }
+
+} // namespace gpu

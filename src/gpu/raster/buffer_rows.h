@@ -7,6 +7,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 struct GpuMemoryView;
 
 struct TiledBuffer {
@@ -47,3 +49,5 @@ BufferRows borrow_buffer_rows(GpuMemoryView& view, const TiledBuffer& buffer, Ro
 
 /// Makes changed rows part of guest memory, for its watchers too, and raises the view's write generation.
 void write_buffer_rows(GpuMemoryView& view, BufferRows& rows);
+
+} // namespace gpu

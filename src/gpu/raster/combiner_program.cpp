@@ -1,30 +1,32 @@
 #include "gpu/raster/combiner_program.h"
 
+namespace gpu {
+
 namespace {
 
-using Colour = std::array<CombinerValue, 4>;
-using SourceColours = std::array<Colour, static_cast<size_t>(CombinerSource::previous) + 1>;
+using Color = std::array<CombinerValue, 4>;
+using SourceColors = std::array<Color, static_cast<size_t>(CombinerSource::previous) + 1>;
 
 constexpr u32 alpha = 3;
 
-Colour& colour_of(SourceColours& sources, CombinerSource source) {
+Color& color_of(SourceColors& sources, CombinerSource source) {
     return sources[static_cast<size_t>(source)];
 }
 
-Colour constant_colour(const std::array<f32, 4>& colour) {
-    return {{{.offset = colour[0]}, {.offset = colour[1]}, {.offset = colour[2]}, {.offset = colour[3]}}};
+Color constant_color(const std::array<f32, 4>& color) {
+    return {{{.offset = color[0]}, {.offset = color[1]}, {.offset = color[2]}, {.offset = color[3]}}};
 }
 
-Colour planes_from(u32 first) {
+Color planes_from(u32 first) {
     return {{{first}, {first + 1}, {first + 2}, {first + 3}}};
 }
 
-SourceColours initial_sources(const FragmentState& state) {
-    const Colour opaque_black = constant_colour({0, 0, 0, 1});
-    const Colour primary = planes_from(source_plane(CombinerSource::primary));
-    SourceColours sources;
-    const auto provide = [&](CombinerSource source, bool computed, const Colour& otherwise) {
-        colour_of(sources, source) = computed ? planes_from(source_plane(source)) : otherwise;
+SourceColors initial_sources(const FragmentState& state) {
+    const Color opaque_black = constant_color({0, 0, 0, 1});
+    const Color primary = planes_from(source_plane(CombinerSource::primary));
+    SourceColors sources;
+    const auto provide = [&](CombinerSource source, bool computed, const Color& otherwise) {
+        color_of(sources, source) = computed ? planes_from(source_plane(source)) : otherwise;
     };
     provide(CombinerSource::fragment_primary, state.lighting != nullptr, primary);
     provide(CombinerSource::fragment_secondary, state.lighting != nullptr, opaque_black);
@@ -32,8 +34,8 @@ SourceColours initial_sources(const FragmentState& state) {
     provide(CombinerSource::texture1, state.textures[1].enabled, opaque_black);
     provide(CombinerSource::texture2, state.textures[2].enabled, opaque_black);
     provide(CombinerSource::procedural, state.procedural.has_value(), opaque_black);
-    colour_of(sources, CombinerSource::primary) = primary;
-    colour_of(sources, CombinerSource::previous) = primary;
+    color_of(sources, CombinerSource::primary) = primary;
+    color_of(sources, CombinerSource::previous) = primary;
     return sources;
 }
 
@@ -42,7 +44,7 @@ CombinerValue inverted_if(bool invert, CombinerValue value) {
     return invert ? CombinerValue{value.plane, -1, 1 - value.offset} : value;
 }
 
-CombinerValue colour_operand(const Colour& source, u8 operand, u32 channel) {
+CombinerValue color_operand(const Color& source, u8 operand, u32 channel) {
     const bool invert = operand % 2 == 1;
     switch (operand / 2) {
     case 0: return inverted_if(invert, source[channel]);
@@ -54,7 +56,7 @@ CombinerValue colour_operand(const Colour& source, u8 operand, u32 channel) {
     }
 }
 
-CombinerValue alpha_operand(const Colour& source, u8 operand) {
+CombinerValue alpha_operand(const Color& source, u8 operand) {
     constexpr u32 channels[] = {alpha, 0, 1, 2};
     return inverted_if(operand % 2 == 1, source[channels[operand / 2]]);
 }
@@ -72,37 +74,36 @@ bool is_dot_product(CombinerOperation operation) {
     return operation == CombinerOperation::dot3 || operation == CombinerOperation::dot3_alpha;
 }
 
-CombinerStep dot_product_step(const CombinerFunction& colour, SourceColours& sources, f32 scale) {
+CombinerStep dot_product_step(const CombinerFunction& color, SourceColors& sources, f32 scale) {
     CombinerStep step{.operation = CombinerOperation::dot3, .inputs = {}, .scale = scale};
     for (u32 k = 0; k < step.inputs.size(); ++k)
-        step.inputs[k] =
-            colour_operand(colour_of(sources, colour.sources[k / 3]), colour.operands[k / 3], k % 3);
+        step.inputs[k] = color_operand(color_of(sources, color.sources[k / 3]), color.operands[k / 3], k % 3);
     return step;
 }
 
-CombinerStep channel_step(const CombinerFunction& function, SourceColours& sources, u32 channel) {
+CombinerStep channel_step(const CombinerFunction& function, SourceColors& sources, u32 channel) {
     const auto operation =
         is_dot_product(function.operation) ? CombinerOperation::replace : function.operation;
     CombinerStep step{.operation = operation, .inputs = {}, .scale = function.scale};
     for (size_t k = 0; k < source_count(operation); ++k) {
-        const Colour& source = colour_of(sources, function.sources[k]);
+        const Color& source = color_of(sources, function.sources[k]);
         step.inputs[k] = channel == alpha ? alpha_operand(source, function.operands[k])
-                                          : colour_operand(source, function.operands[k], channel);
+                                          : color_operand(source, function.operands[k], channel);
     }
     return step;
 }
 
-Colour compile_stage(CombinerProgram& program, const CombinerStage& stage, SourceColours& sources) {
-    colour_of(sources, CombinerSource::constant) = constant_colour(stage.constant);
-    Colour output;
-    if (is_dot_product(stage.colour.operation)) {
-        output.fill(append_step(program, dot_product_step(stage.colour, sources, stage.colour.scale)));
+Color compile_stage(CombinerProgram& program, const CombinerStage& stage, SourceColors& sources) {
+    color_of(sources, CombinerSource::constant) = constant_color(stage.constant);
+    Color output;
+    if (is_dot_product(stage.color.operation)) {
+        output.fill(append_step(program, dot_product_step(stage.color, sources, stage.color.scale)));
     } else {
         for (u32 channel = 0; channel < alpha; ++channel)
-            output[channel] = append_step(program, channel_step(stage.colour, sources, channel));
+            output[channel] = append_step(program, channel_step(stage.color, sources, channel));
     }
-    output[alpha] = append_step(program, stage.colour.operation == CombinerOperation::dot3_alpha
-                                             ? dot_product_step(stage.colour, sources, stage.alpha.scale)
+    output[alpha] = append_step(program, stage.color.operation == CombinerOperation::dot3_alpha
+                                             ? dot_product_step(stage.color, sources, stage.alpha.scale)
                                              : channel_step(stage.alpha, sources, alpha));
     return output;
 }
@@ -129,15 +130,15 @@ void remove_unread_steps(CombinerProgram& program) {
 
 CombinerProgram compile_combiners(const FragmentState& state) {
     CombinerProgram program;
-    SourceColours sources = initial_sources(state);
-    Colour& previous = colour_of(sources, CombinerSource::previous);
-    Colour next_buffer = constant_colour(state.combiners->buffer_colour);
+    SourceColors sources = initial_sources(state);
+    Color& previous = color_of(sources, CombinerSource::previous);
+    Color next_buffer = constant_color(state.combiners->buffer_color);
     for (const CombinerStage& stage : state.combiners->stages) {
         if (!stage.skipped) previous = compile_stage(program, stage, sources);
         // What a stage puts into the buffer is seen two stages later.
-        colour_of(sources, CombinerSource::buffer) = next_buffer;
+        color_of(sources, CombinerSource::buffer) = next_buffer;
         for (u32 channel = 0; channel < 4; ++channel) {
-            if (channel == alpha ? stage.updates_buffer_alpha : stage.updates_buffer_colour)
+            if (channel == alpha ? stage.updates_buffer_alpha : stage.updates_buffer_color)
                 next_buffer[channel] = previous[channel];
         }
     }
@@ -145,3 +146,5 @@ CombinerProgram compile_combiners(const FragmentState& state) {
     remove_unread_steps(program);
     return program;
 }
+
+} // namespace gpu

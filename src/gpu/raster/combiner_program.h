@@ -7,6 +7,8 @@
 
 #include "gpu/fragment/fragment_state.h"
 
+namespace gpu {
+
 /// A plane is one channel of many fragments. Each source up to the procedural texture has four, then follows
 /// one that holds zeros, then one for the result of each step.
 inline constexpr u32 source_plane(CombinerSource source, u32 channel = 0) {
@@ -41,8 +43,10 @@ struct CombinerProgram {
     u64 planes_read = 0; ///< a bit for each
 
     // Whether any of the four planes from `first` on is read.
-    bool reads_colour(u32 first) const { return (planes_read >> first & 0xF) != 0; }
+    bool reads_color(u32 first) const { return (planes_read >> first & 0xF) != 0; }
 };
 
 /// Sources that `state` has switched off become constants.
 CombinerProgram compile_combiners(const FragmentState& state);
+
+} // namespace gpu

@@ -8,6 +8,8 @@
 #include "gpu/raster/raster_stats.h"
 #include "gpu/vertex/vertex.h"
 
+namespace gpu {
+
 /// The bytes of a buffer's pixels from `RasterJob::first_pixel` on; null without that buffer.
 struct PixelStore {
     u8* bytes = nullptr;
@@ -16,7 +18,7 @@ struct PixelStore {
 
 /// What has to be computed for a fragment because it can reach the result.
 struct FragmentNeeds {
-    bool colour = false; ///< false when only depth and stencil are drawn
+    bool color = false; ///< false when only depth and stencil are drawn
     bool primary = false;
     std::array<bool, 4> texture{}; ///< the last is the procedural one
     bool lighting = false;
@@ -27,7 +29,7 @@ struct RasterJob {
     const FragmentState& state;
     CombinerProgram combiners;
     FragmentNeeds needs;
-    PixelStore colour, depth;
+    PixelStore color, depth;
     u32 first_pixel = 0, pixel_count = 0; ///< those held, numbered in the order of the buffer's bytes
 };
 
@@ -36,3 +38,5 @@ using RasterizeTriangles = RasterStats(const RasterJob& job, std::span<const u64
                                        const PixelRectangle& limit);
 
 RasterizeTriangles rasterize_triangles_sse2, rasterize_triangles_avx2, rasterize_triangles_avx512;
+
+} // namespace gpu

@@ -7,6 +7,8 @@
 #include "gpu/formats/tiling.h"
 #include "gpu/raster/raster_job.h"
 
+namespace gpu {
+
 namespace {
 
 /// Below this many pixels in the bounding boxes of the triangles, it is not worth waking the pool.
@@ -21,13 +23,13 @@ RasterizeTriangles* rasterizer_for(RasterLanes lanes) {
 }
 
 FragmentNeeds fragment_needs(const FragmentState& state, const CombinerProgram& combiners,
-                             bool writes_colour) {
-    FragmentNeeds needs{.colour = writes_colour || state.alpha_function != CompareFunction::off};
-    needs.primary = combiners.reads_colour(source_plane(CombinerSource::primary));
+                             bool writes_color) {
+    FragmentNeeds needs{.color = writes_color || state.alpha_function != CompareFunction::off};
+    needs.primary = combiners.reads_color(source_plane(CombinerSource::primary));
     for (u32 unit = 0; unit < needs.texture.size(); ++unit)
-        needs.texture[unit] = combiners.reads_colour(texture_plane(unit));
-    needs.lighting = combiners.reads_colour(source_plane(CombinerSource::fragment_primary)) ||
-                     combiners.reads_colour(source_plane(CombinerSource::fragment_secondary));
+        needs.texture[unit] = combiners.reads_color(texture_plane(unit));
+    needs.lighting = combiners.reads_color(source_plane(CombinerSource::fragment_primary)) ||
+                     combiners.reads_color(source_plane(CombinerSource::fragment_secondary));
     if (needs.lighting && state.lighting->bump != BumpMode::none)
         needs.texture[state.lighting->bump_unit] = true;
     if (needs.lighting && state.lighting->shadows) needs.texture[state.lighting->shadow_unit] = true;
@@ -36,14 +38,14 @@ FragmentNeeds fragment_needs(const FragmentState& state, const CombinerProgram& 
 
 RasterJob make_job(RasterDraw& draw) {
     RasterJob job{draw.triangles, draw.state, compile_combiners(draw.state)};
-    job.needs = fragment_needs(draw.state, job.combiners, draw.colour.has_value());
+    job.needs = fragment_needs(draw.state, job.combiners, draw.color.has_value());
     job.pixel_count = ~u32{0};
     const auto hold = [&](BufferRows& rows) {
         job.first_pixel = rows.offset / rows.bytes_per_pixel;
         job.pixel_count = static_cast<u32>(rows.bytes().size() / rows.bytes_per_pixel);
         return PixelStore{rows.bytes().data(), rows.bytes_per_pixel};
     };
-    if (draw.colour) job.colour = hold(*draw.colour);
+    if (draw.color) job.color = hold(*draw.color);
     if (draw.depth) job.depth = hold(*draw.depth);
     return job;
 }
@@ -68,7 +70,7 @@ bool is_worth_strips(std::span<const RasterDraw> draws) {
 
 /// A draw into no buffer only counts its fragments, which a large one is spared.
 bool is_skipped(const RasterDraw& draw) {
-    return draw.bins.area() == 0 || (!draw.colour && !draw.depth && is_worth_strips({&draw, 1}));
+    return draw.bins.area() == 0 || (!draw.color && !draw.depth && is_worth_strips({&draw, 1}));
 }
 
 /// A draw on its way through the strips; each has its own counts, since any core may take it.
@@ -125,3 +127,5 @@ void raster_in_parallel(std::span<RasterDraw> draws, RasterOptions options) {
             draw.stats = rasterize(make_job(draw), draw.bins.all_triangles(), draw.bins.all_pixels());
     }
 }
+
+} // namespace gpu

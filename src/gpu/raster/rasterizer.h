@@ -11,6 +11,8 @@
 #include "gpu/raster/strip_bins.h"
 #include "gpu/vertex/vertex.h"
 
+namespace gpu {
+
 /// How many fragments are worked on at a time.
 enum class RasterLanes : u8 { four = 4, eight = 8, sixteen = 16 };
 
@@ -23,14 +25,16 @@ struct RasterOptions {
     bool all_cores = true;
 };
 
-/// `colour` and `depth` must hold the rows that the bins were made for.
+/// `color` and `depth` must hold the rows that the bins were made for.
 struct RasterDraw {
     const AssembledTriangles& triangles;
     const FragmentState& state;
     StripBins bins;
-    std::optional<BufferRows> colour, depth;
+    std::optional<BufferRows> color, depth;
     RasterStats stats; ///< the result
 };
 
 /// Gives the bytes of one draw after the other. Buffers of different draws must be the same or lie apart.
 void raster_in_parallel(std::span<RasterDraw> draws, RasterOptions options = {});
+
+} // namespace gpu

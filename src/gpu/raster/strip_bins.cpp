@@ -5,6 +5,8 @@
 #include "gpu/formats/tiling.h"
 #include "gpu/raster/triangle_setup.h"
 
+namespace gpu {
+
 [[gnu::flatten]] StripBins::StripBins(const AssembledTriangles& triangles, const DrawArea& area,
                                       RowRange rows)
     : whole(area.rectangle), height(static_cast<i32>(area.height)) {
@@ -41,3 +43,5 @@ void StripBins::add(size_t triangle, const PixelRectangle& box) {
     for (size_t strip = strip_of(box.y1 - 1); strip <= strip_of(box.y0); ++strip) mark(strip - first_strip);
     mark(strips);
 }
+
+} // namespace gpu

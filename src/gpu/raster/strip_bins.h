@@ -9,6 +9,8 @@
 #include "gpu/triangles/viewport.h"
 #include "gpu/vertex/vertex.h"
 
+namespace gpu {
+
 class StripBins {
 public:
     /// Only the area's pixels in `rows` count.
@@ -39,3 +41,5 @@ private:
     std::vector<u64> bins; ///< one for each strip, then one for all together
     u64 box_areas = 0;
 };
+
+} // namespace gpu

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+namespace gpu {
+
 namespace {
 
 __extension__ using i128 = __int128;
@@ -38,7 +40,7 @@ f32 sign_towards(const std::array<f32, 4>& a, const std::array<f32, 4>& b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2] + a[3] * b[3] < 0 ? -1.0f : 1.0f;
 }
 
-i64 pixel_centre(i32 pixel) {
+i64 pixel_center(i32 pixel) {
     return pixel * subpixels + subpixels / 2;
 }
 
@@ -70,7 +72,7 @@ PixelRectangle trim_columns(const TriangleSetup& setup, PixelRectangle box) {
     for (const Edge& edge : setup.edges) {
         if (edge.dy == 0) continue;
         // In the row where the edge's value is largest, it is 0 at this column.
-        const i64 row = pixel_centre(edge.dx > 0 ? box.y1 - 1 : box.y0);
+        const i64 row = pixel_center(edge.dx > 0 ? box.y1 - 1 : box.y0);
         const i64 crossing = (edge.x + edge.dx * (row - edge.y) / edge.dy) / subpixels;
         if (edge.dy > 0)
             box.x1 = static_cast<i32>(std::clamp<i64>(crossing + 1, box.x0, box.x1));
@@ -81,6 +83,8 @@ PixelRectangle trim_columns(const TriangleSetup& setup, PixelRectangle box) {
 }
 
 f32 far_edge_value(const Edge& edge, i32 x, i32 y) {
-    return static_cast<f32>(i128{edge.dx} * (pixel_centre(y) - edge.y) -
-                            i128{edge.dy} * (pixel_centre(x) - edge.x));
+    return static_cast<f32>(i128{edge.dx} * (pixel_center(y) - edge.y) -
+                            i128{edge.dy} * (pixel_center(x) - edge.x));
 }
+
+} // namespace gpu

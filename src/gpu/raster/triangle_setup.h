@@ -7,6 +7,8 @@
 #include "gpu/triangles/viewport.h"
 #include "gpu/vertex/vertex.h"
 
+namespace gpu {
+
 using TriangleVertices = std::array<const WindowVertex*, 3>;
 
 /// Positive inside the triangle: dx * (py - y) - dy * (px - x) at the point (px, py). All in subpixels.
@@ -65,3 +67,5 @@ PixelRectangle trim_columns(const TriangleSetup& setup, PixelRectangle box);
 
 /// The edge's value at the centre of pixel (x, y), rounded once. Slow, but right for far triangles too.
 f32 far_edge_value(const Edge& edge, i32 x, i32 y);
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 #include <limits>
 #include <numbers>
 
+namespace gpu {
+
 namespace {
 
 /// Both series have fallen below a double's precision by then.
@@ -58,3 +60,5 @@ f32 shader_log2(f32 x) {
     const f64 s = (mantissa - 1) / (mantissa + 1);
     return static_cast<f32>(exponent + s * evaluate(logarithm_series, s * s) * std::numbers::log2e);
 }
+
+} // namespace gpu

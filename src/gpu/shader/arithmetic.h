@@ -5,6 +5,8 @@
 
 #include "gpu/shader/program.h"
 
+namespace gpu {
+
 /// `LitP` keeps its second component within plus and minus this: just under 128.
 inline constexpr f32 specular_exponent_limit = std::bit_cast<f32>(0x42FFFE01u);
 
@@ -24,3 +26,5 @@ template <class T> [[gnu::always_inline]] inline auto shader_compare(Comparison 
     default: return T{} == T{};
     }
 }
+
+} // namespace gpu

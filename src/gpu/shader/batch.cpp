@@ -7,6 +7,8 @@
 
 #include "base/log/log.h"
 
+namespace gpu {
+
 namespace {
 
 constexpr base::Log logger{"morvek_gpu::shader::batch"};
@@ -157,3 +159,5 @@ void BatchShader::store_outputs(std::span<OutputRecord> records) const {
                       [&](size_t lane) { return (*targets[first + lane])[index].data(); });
     });
 }
+
+} // namespace gpu

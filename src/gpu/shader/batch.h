@@ -8,6 +8,8 @@
 #include "gpu/shader/flow.h"
 #include "gpu/shader/output_sink.h"
 
+namespace gpu {
+
 /// The widest kernel that this processor can run.
 BatchKernel best_batch_kernel();
 
@@ -49,3 +51,5 @@ private:
     Path path;
     std::vector<Path> waiting; ///< at most seven
 };
+
+} // namespace gpu

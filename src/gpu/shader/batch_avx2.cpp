@@ -3,6 +3,8 @@
 
 #include "gpu/shader/batch_kernel.h"
 
+namespace gpu {
+
 namespace {
 
 struct Avx2 {
@@ -22,3 +24,5 @@ struct Avx2 {
                                        std::span<const DecodedInstruction> instructions, i32 aL) {
     return BatchArithmetic<Avx2, 0>(state, uniforms, aL).run(instructions);
 }
+
+} // namespace gpu

@@ -7,6 +7,8 @@
 #include "gpu/shader/arithmetic.h"
 #include "gpu/shader/batch_state.h"
 
+namespace gpu {
+
 /// Works on as many lanes as a vector holds, from `first_lane` on.
 template <class Simd, u32 first_lane> class BatchArithmetic {
 public:
@@ -199,3 +201,5 @@ private:
     const i32 aL;
     BatchRegister gathered;
 };
+
+} // namespace gpu

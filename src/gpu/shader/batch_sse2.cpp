@@ -3,6 +3,8 @@
 
 #include "gpu/shader/batch_kernel.h"
 
+namespace gpu {
+
 namespace {
 
 struct Sse2 {
@@ -20,3 +22,5 @@ struct Sse2 {
     BatchArithmetic<Sse2, 0>(state, uniforms, aL).run(instructions);
     return BatchArithmetic<Sse2, 4>(state, uniforms, aL).run(instructions);
 }
+
+} // namespace gpu

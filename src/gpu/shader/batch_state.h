@@ -3,6 +3,8 @@
 
 #include "gpu/shader/unit.h"
 
+namespace gpu {
+
 inline constexpr u32 batch_lanes = 8;
 
 /// One component in every lane.
@@ -28,3 +30,5 @@ using BatchKernel = u32 (*)(BatchState&, const BatchUniforms&, std::span<const D
 
 u32 batch_kernel_sse2(BatchState&, const BatchUniforms&, std::span<const DecodedInstruction>, i32 aL);
 u32 batch_kernel_avx2(BatchState&, const BatchUniforms&, std::span<const DecodedInstruction>, i32 aL);
+
+} // namespace gpu

@@ -4,6 +4,8 @@
 #include "gpu/shader/batch.h"
 #include "gpu/shader/interpreter.h"
 
+namespace gpu {
+
 namespace {
 
 /// Borrows the unit's analysis, since workers would fight over its reference count; else `own` keeps one.
@@ -52,3 +54,5 @@ std::vector<EmittedTriangles> run_geometry_shader(const ShaderUnit& unit,
     }
     return triangles;
 }
+
+} // namespace gpu

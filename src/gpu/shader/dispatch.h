@@ -9,8 +9,12 @@
 #include "gpu/shader/output_sink.h"
 #include "gpu/shader/unit.h"
 
+namespace gpu {
+
 /// Registers that the program does not write are zero.
 void shade_vertices(const ShaderUnit&, std::span<const InputRecord>, const OutputSink&);
 
 /// For each input, the triangles that its invocation emits.
 std::vector<EmittedTriangles> run_geometry_shader(const ShaderUnit&, std::span<const InputRecord>);
+
+} // namespace gpu

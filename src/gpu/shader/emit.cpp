@@ -4,6 +4,8 @@
 
 #include "gpu/log.h"
 
+namespace gpu {
+
 namespace {
 
 void warn_of_dropped_triangles() {
@@ -28,3 +30,5 @@ void emit_vertex(EmitBuffer& buffer, const OutputRecord& outputs) {
     else
         warn_of_dropped_triangles();
 }
+
+} // namespace gpu

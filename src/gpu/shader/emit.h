@@ -6,6 +6,8 @@
 #include "gpu/formats/vectors.h"
 #include "gpu/shader/program.h"
 
+namespace gpu {
+
 using EmittedTriangle = std::array<OutputRecord, 3>;
 using EmittedTriangles = std::vector<EmittedTriangle>;
 
@@ -21,3 +23,5 @@ struct EmitBuffer {
 
 void set_emit(EmitBuffer&, const DecodedInstruction&);
 void emit_vertex(EmitBuffer&, const OutputRecord&);
+
+} // namespace gpu

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace gpu {
+
 namespace {
 
 using enum PicaOpcode;
@@ -113,3 +115,5 @@ void follow(Flow& flow, const DecodedInstruction& instruction, const ShaderUnit&
     default: break;
     }
 }
+
+} // namespace gpu

@@ -6,6 +6,8 @@
 
 #include "gpu/shader/unit.h"
 
+namespace gpu {
+
 /// A run that has not ended after this many instructions is cut off.
 inline constexpr u32 max_shader_steps = 65536;
 
@@ -57,3 +59,5 @@ bool uniform_condition_holds(const DecodedInstruction&, const ShaderUnit&);
 
 /// Carries out the flow instruction at `pc`, given the outcome of its test.
 void follow(Flow&, const DecodedInstruction&, const ShaderUnit&, bool holds);
+
+} // namespace gpu

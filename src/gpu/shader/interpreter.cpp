@@ -9,6 +9,8 @@
 #include "gpu/log.h"
 #include "gpu/shader/arithmetic.h"
 
+namespace gpu {
+
 namespace {
 
 using enum PicaOpcode;
@@ -173,3 +175,5 @@ void run_interpreter(const ShaderUnit& unit, const ProgramInfo& program, Interpr
         state.flow.advance(1);
     }
 }
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 #include "gpu/shader/emit.h"
 #include "gpu/shader/flow.h"
 
+namespace gpu {
+
 /// Serves one invocation after another; a run resets everything but the inputs.
 struct InterpreterState {
     InputRecord inputs{};
@@ -19,3 +21,5 @@ struct InterpreterState {
 
 /// Without `emit`, as for a vertex program, `SetEmit` and `Emit` do nothing.
 void run_interpreter(const ShaderUnit&, const ProgramInfo&, InterpreterState&, EmitBuffer* emit = nullptr);
+
+} // namespace gpu

@@ -6,5 +6,9 @@
 
 #include "gpu/formats/vectors.h"
 
+namespace gpu {
+
 /// Gets one record for each input, in their order. The records are gone when it returns.
 using OutputSink = std::function<void(std::span<const OutputRecord>)>;
+
+} // namespace gpu

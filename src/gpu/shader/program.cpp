@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+namespace gpu {
+
 namespace {
 
 using enum PicaOpcode;
@@ -144,3 +146,5 @@ u64 program_hash(const ProgramWords& program, const OperandDescriptors& descript
                          [&](StateBlock block) { hash = hash_state_block(hash, block); });
     return hash;
 }
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 inline constexpr u32 program_word_count = 4096;
 
 using ProgramWords = std::array<u32, program_word_count>;
@@ -158,3 +160,5 @@ u64 hash_state_block(u64 seed, StateBlock);
 
 /// A program's identity, by which every cache knows it. Uniforms and the entry point are no part of it.
 u64 program_hash(const ProgramWords&, const OperandDescriptors&);
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+namespace gpu {
+
 namespace {
 
 using Range = std::pair<u32, u32>;
@@ -90,3 +92,5 @@ UniformUse uniforms_feeding_outputs(const ProgramInfo& program, u32 entry_point,
     }
     return use;
 }
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 
 #include "gpu/shader/unit.h"
 
+namespace gpu {
+
 struct UniformUse {
     std::bitset<float_uniform_count> direct;
     std::bitset<float_uniform_count> relative; ///< all that a relatively addressed operand may reach
@@ -15,3 +17,5 @@ struct UniformUse {
 /// Follows values through the temporaries, in whatever order the instructions run. What only steers a branch
 /// or an address does not count.
 UniformUse uniforms_feeding_outputs(const ProgramInfo& program, u32 entry_point, u16 output_mask);
+
+} // namespace gpu

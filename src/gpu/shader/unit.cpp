@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+namespace gpu {
+
 namespace {
 
 constexpr size_t max_remembered_programs = 64;
@@ -60,3 +62,5 @@ const ShaderUnit& default_shader_unit() {
     static const ShaderUnit unit;
     return unit;
 }
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 #include "gpu/formats/vectors.h"
 #include "gpu/shader/program.h"
 
+namespace gpu {
+
 inline constexpr u32 float_uniform_count = 96;
 
 struct ShaderUnit {
@@ -51,3 +53,5 @@ bool same_shader_state(const ShaderUnit&, const ShaderUnit&);
 
 /// A unit that nothing was written to, for draws that have no geometry unit.
 const ShaderUnit& default_shader_unit();
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 
 #include <emmintrin.h>
 
+namespace gpu {
+
 namespace {
 
 /// In either layout a pixel's byte offset is a term for its row plus one for its column, which rises with x.
@@ -173,3 +175,5 @@ void convert_pixels(const DisplayTransfer& transfer, std::span<const u8> input, 
         if (colors) colors->insert(line.begin(), line.end());
     }
 }
+
+} // namespace gpu

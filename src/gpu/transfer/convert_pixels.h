@@ -6,6 +6,8 @@
 #include "gpu/formats/tiling.h"
 #include "gpu/transfer/display_transfer.h"
 
+namespace gpu {
+
 inline u64 pixel_index(const TransferBuffer& buffer, u32 x, u32 y) {
     return buffer.tiled ? tiled_pixel_index(x, y, buffer.width) : u64{buffer.width} * y + x;
 }
@@ -15,3 +17,5 @@ inline u64 pixel_index(const TransferBuffer& buffer, u32 x, u32 y) {
 /// null.
 void convert_pixels(const DisplayTransfer&, std::span<const u8> input, std::span<u8> output,
                     u64 output_offset, std::set<u32>* colors);
+
+} // namespace gpu

@@ -4,6 +4,8 @@
 
 #include "gpu/log.h"
 
+namespace gpu {
+
 namespace {
 
 struct Lines {
@@ -17,11 +19,11 @@ struct Lines {
 };
 
 /// As if all bytes were read before the first is written.
-void move_bytes(Memory& memory, u32 source, u32 destination, u32 size) {
-    std::array<u8, page_size> buffer;
+void move_bytes(memory::Memory& memory, u32 source, u32 destination, u32 size) {
+    std::array<u8, memory::page_size> buffer;
     const bool backwards = destination - source < size;
     for (u32 left = size; left != 0;) {
-        const u32 length = std::min(left, page_size);
+        const u32 length = std::min(left, memory::page_size);
         const u32 offset = backwards ? left - length : size - left;
         memory.read_bytes(source + offset, std::span(buffer).first(length));
         memory.write_bytes(destination + offset, std::span(buffer).first(length));
@@ -30,7 +32,7 @@ void move_bytes(Memory& memory, u32 source, u32 destination, u32 size) {
 }
 
 /// Each line gives as many bytes as the narrower side's hold; a last part of a line is not copied.
-void copy_lines(Memory& memory, u32 source, u32 destination, u32 size, Lines from, Lines to) {
+void copy_lines(memory::Memory& memory, u32 source, u32 destination, u32 size, Lines from, Lines to) {
     const u32 length = std::min(from.width, to.width);
     for (u32 line = 0; line < size / length; ++line)
         move_bytes(memory, source + line * (from.width + from.gap), destination + line * (to.width + to.gap),
@@ -60,3 +62,5 @@ void texture_copy(Gpu& gpu, GpuMemoryView& view, u32 input, u32 output, u32 size
         copy_lines(view.memory, source, destination, copied, from, to);
     ++gpu.counters.transfers;
 }
+
+} // namespace gpu

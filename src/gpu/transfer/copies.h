@@ -4,6 +4,8 @@
 
 #include "gpu/gpu.h"
 
+namespace gpu {
+
 /// No memory is larger; what a title asks for beyond this is not carried out.
 inline constexpr u32 max_copy_size = 256 << 20;
 
@@ -13,3 +15,5 @@ void dma_copy(Gpu&, GpuMemoryView&, u32 source, u32 destination, u32 size);
 /// Between physical addresses. A line word has a line's width in its low half and the gap after it in its
 /// high half, both in units of 16 bytes; with a width of 0 on either side the bytes are copied in one piece.
 void texture_copy(Gpu&, GpuMemoryView&, u32 input, u32 output, u32 size, u32 input_line, u32 output_line);
+
+} // namespace gpu

@@ -7,7 +7,10 @@
 #include "base/environment.h"
 #include "gpu/formats/tiling.h"
 #include "gpu/log.h"
+#include "gpu/renderer.h"
 #include "gpu/transfer/convert_pixels.h"
+
+namespace gpu {
 
 namespace {
 
@@ -146,3 +149,5 @@ void display_transfer(Gpu& gpu, GpuMemoryView& view, u32 input, u32 output, u32 
     }
     ++gpu.counters.transfers;
 }
+
+} // namespace gpu

@@ -4,6 +4,8 @@
 
 #include "gpu/gpu.h"
 
+namespace gpu {
+
 struct TransferBuffer {
     u32 address = 0; ///< virtual
     u32 width = 0;
@@ -29,3 +31,5 @@ struct DisplayTransfer {
 /// Between physical addresses. A size word has the width in its low half, and both count input pixels.
 void display_transfer(Gpu&, GpuMemoryView&, u32 input, u32 output, u32 input_size, u32 output_size,
                       u32 flags);
+
+} // namespace gpu

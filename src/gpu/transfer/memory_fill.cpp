@@ -4,7 +4,10 @@
 #include <cstring>
 
 #include "gpu/log.h"
+#include "gpu/renderer.h"
 #include "gpu/transfer/copies.h"
+
+namespace gpu {
 
 namespace {
 
@@ -22,7 +25,7 @@ void fill_directly(std::span<u8> bytes, const FillBlock& block) {
     });
 }
 
-void fill_through_mappings(Memory& memory, GuestRange range, const FillBlock& block) {
+void fill_through_mappings(memory::Memory& memory, GuestRange range, const FillBlock& block) {
     for_each_piece(block, std::min<u64>(range.size, max_copy_size),
                    [&](u64 offset, std::span<const u8> piece) {
                        memory.write_bytes(static_cast<u32>(range.address + offset), piece);
@@ -60,3 +63,5 @@ void memory_fill(Gpu& gpu, GpuMemoryView& view, u32 start, u32 end, u32 value, u
             gpu_log.error("the GPU could not clear a buffer, {}", cleared.error());
     }
 }
+
+} // namespace gpu

@@ -3,6 +3,8 @@
 
 #include "gpu/gpu.h"
 
+namespace gpu {
+
 /// Whole values of any width from 1 to 4 bytes fit into it.
 using FillBlock = std::array<u8, 3072>;
 
@@ -11,3 +13,5 @@ FillBlock expand_fill_pattern(u32 value, u32 width);
 
 /// Fills the physical addresses from `start` up to `end` with a value of 2, 3 or 4 bytes.
 void memory_fill(Gpu&, GpuMemoryView&, u32 start, u32 end, u32 value, u32 width);
+
+} // namespace gpu

@@ -8,6 +8,8 @@
 #include "gpu/registers.h"
 #include "gpu/triangles/primitives.h"
 
+namespace gpu {
+
 namespace {
 
 constexpr f32 smallest_divisor = 1e-8f;
@@ -70,8 +72,8 @@ f32 round_half_away(f32 value) {
     return static_cast<f32>(static_cast<i32>(value + std::copysign(0.5, value)));
 }
 
-f32 window_coordinate(f32 normalised, f32 size, f32 origin) {
-    return round_half_away(((normalised * 0.5f + 0.5f) * size + origin) * subpixels) / subpixels;
+f32 window_coordinate(f32 normalized, f32 size, f32 origin) {
+    return round_half_away(((normalized * 0.5f + 0.5f) * size + origin) * subpixels) / subpixels;
 }
 
 template <size_t N> std::array<f32, N> scaled(const std::array<f32, N>& values, f32 factor) {
@@ -85,7 +87,7 @@ bool has_usable_w(const ShadedVertex& vertex) {
 WindowVertex divided_by_w(const ShadedVertex& vertex, const Viewport& viewport) {
     const auto [x, y, z, w] = vertex.position;
     const f32 inv_w = 1 / w;
-    return {.colour = scaled(vertex.colour, inv_w),
+    return {.color = scaled(vertex.color, inv_w),
             .quaternion = scaled(vertex.quaternion, inv_w),
             .uv = {scaled(vertex.uv[0], inv_w), scaled(vertex.uv[1], inv_w), scaled(vertex.uv[2], inv_w)},
             .x = window_coordinate(x * inv_w, viewport.width, viewport.x),
@@ -197,3 +199,5 @@ AssembledTriangles assemble_triangles(const Registers& registers, std::span<cons
     }
     return std::move(assembler.result);
 }
+
+} // namespace gpu

@@ -8,6 +8,8 @@
 #include "gpu/triangles/viewport.h"
 #include "gpu/vertex/vertex.h"
 
+namespace gpu {
+
 /// None when w is too small to divide by. The vertical flip is not applied.
 std::optional<WindowVertex> to_window(const ShadedVertex& vertex, const Viewport& viewport);
 
@@ -18,3 +20,5 @@ u32 cull_mode(const Registers& registers);
 AssembledTriangles assemble_triangles(const Registers& registers, std::span<const ShadedVertex> vertices,
                                       std::optional<std::span<const u32>> positions,
                                       const Viewport& viewport);
+
+} // namespace gpu

@@ -3,6 +3,8 @@
 #include "base/bytes.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 u32 vertex_of(const SequentialIndices&, u32 element) {
@@ -38,3 +40,5 @@ TriangleIndices expand_primitive_indices(Topology topology, u64 elements, const 
     std::visit(expand, source);
     return ExpandedIndices{scratch};
 }
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 enum class Topology : u32 { list, strip, fan, geometry };
 
 /// Element k is vertex k; `base` is the guest's number of vertex 0.
@@ -61,3 +63,5 @@ constexpr std::array<u32, 3> triangle_elements(Topology topology, u32 k) {
 /// An expanded result points into `scratch`.
 TriangleIndices expand_primitive_indices(Topology topology, u64 elements, const IndexSource& source,
                                          std::vector<u32>& scratch);
+
+} // namespace gpu

@@ -7,6 +7,8 @@
 #include "gpu/formats/float_formats.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 i32 nearest(f32 value) {
@@ -43,3 +45,5 @@ DrawArea draw_area(const Registers& registers, const Viewport& viewport) {
     if (flipped) rectangle = {rectangle.x0, height - rectangle.y1, rectangle.x1, height - rectangle.y0};
     return {static_cast<u32>(width), static_cast<u32>(height), rectangle, flipped};
 }
+
+} // namespace gpu

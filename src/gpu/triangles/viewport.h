@@ -6,6 +6,8 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 struct Viewport {
     f32 x = 0, y = 0, width = 0, height = 0;
 };
@@ -34,3 +36,5 @@ inline constexpr i32 max_buffer_side = 2048;
 std::optional<Viewport> viewport_config(const Registers& registers);
 DepthMap depth_map_config(const Registers& registers);
 DrawArea draw_area(const Registers& registers, const Viewport& viewport);
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 
 #include "base/bytes.h"
 
+namespace gpu {
+
 namespace {
 
 /// Of all buffers of one draw together. A few indices far apart are cheaper to fetch here.
@@ -207,3 +209,5 @@ std::optional<u32> locate_raw_buffers(const Registers& registers, const GpuMemor
     }
     return span.first;
 }
+
+} // namespace gpu

@@ -4,6 +4,8 @@
 
 #include "gpu/vertex/workspace.h"
 
+namespace gpu {
+
 /// The physical address from which the index buffer and all attribute buffers are counted.
 u32 attribute_base_address(const Registers&);
 
@@ -37,3 +39,5 @@ std::vector<InputRecord> fetch_vertices(const LocatedVertices&);
 /// buffers start with. Nothing when they are too large or do not lie in VRAM or FCRAM.
 std::optional<u32> locate_raw_buffers(const Registers&, const GpuMemoryView&, const VertexLayout&,
                                       VertexWorkspace&, bool indexed);
+
+} // namespace gpu

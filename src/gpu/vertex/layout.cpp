@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace gpu {
+
 namespace {
 
 constexpr size_t max_cached_layouts = 32;
@@ -112,3 +114,5 @@ const VertexLayout& vertex_layout(LayoutCache& cache, const Registers& registers
             layout.constant_inputs[input] = default_attributes[*attribute];
     return layout;
 }
+
+} // namespace gpu

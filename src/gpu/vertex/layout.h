@@ -7,6 +7,8 @@
 #include "gpu/formats/vectors.h"
 #include "gpu/registers.h"
 
+namespace gpu {
+
 enum class AttributeType : u8 { signed_byte, unsigned_byte, signed_short, single };
 
 constexpr u32 component_size(AttributeType type) {
@@ -57,3 +59,5 @@ struct LayoutCache {
 
 /// Good until the next call.
 const VertexLayout& vertex_layout(LayoutCache&, const Registers&, const InputRecord& default_attributes);
+
+} // namespace gpu

@@ -4,10 +4,12 @@
 
 #include "gpu/registers.h"
 
+namespace gpu {
+
 namespace {
 
 // Where each attribute starts in the tables.
-constexpr u8 position = 0, colour = 4, uv0 = 8, uv1 = 10, uv2 = 12, quaternion = 14, view = 18, uv0_w = 21;
+constexpr u8 position = 0, color = 4, uv0 = 8, uv1 = 10, uv2 = 12, quaternion = 14, view = 18, uv0_w = 21;
 constexpr u8 unused = 0xFF;
 
 /// By the code that a byte of a map register holds. Higher codes are unused too.
@@ -20,10 +22,10 @@ constexpr u8 slot_of_semantic[] = {
     quaternion + 1,
     quaternion + 2,
     quaternion + 3,
-    colour,
-    colour + 1,
-    colour + 2,
-    colour + 3,
+    color,
+    color + 1,
+    color + 2,
+    color + 3,
     uv0,
     uv0 + 1,
     uv1,
@@ -46,7 +48,7 @@ void map_attribute(OutputMap& map, u8 first_slot, u8 components, u8 attribute) {
 OutputMap default_output_map() {
     OutputMap map;
     map_attribute(map, position, 4, 0);
-    map_attribute(map, colour, 4, 2);
+    map_attribute(map, color, 4, 2);
     map_attribute(map, uv0, 2, 3);
     return map;
 }
@@ -91,7 +93,7 @@ OutputMap decode_output_map(const Registers& registers) {
             const u32 code = bits(registers[reg::output_map + attribute], 8 * component, 5);
             if (code >= std::size(slot_of_semantic) || slot_of_semantic[code] == unused) continue;
             map[slot_of_semantic[code]] = OutputSlot{attribute, component};
-            names_position |= slot_of_semantic[code] < colour;
+            names_position |= slot_of_semantic[code] < color;
         }
     }
     return names_position ? map : default_output_map();
@@ -101,7 +103,7 @@ GatherTable output_gather_table(const OutputMap& map, u16 mask) {
     const EnabledOutputs enabled(mask);
     GatherTable table;
     for (size_t slot = 0; slot < map.size(); ++slot) {
-        const bool defaults_to_one = (slot >= colour && slot < uv0) || slot == uv0_w;
+        const bool defaults_to_one = (slot >= color && slot < uv0) || slot == uv0_w;
         if (map[slot])
             table[slot] = enabled.component_of(*map[slot]).value_or(gather_zero);
         else
@@ -127,7 +129,7 @@ ShadedVertex build_shaded_vertex(const GatherTable& table, const OutputRecord& r
         return std::array{at(first), at(first + 1), at(first + 2), at(first + 3)};
     };
     return {.position = four(position),
-            .colour = four(colour),
+            .color = four(color),
             .quaternion = four(quaternion),
             .uv = {two(uv0), two(uv1), two(uv2)},
             .view = {at(view), at(view + 1), at(view + 2)},
@@ -140,3 +142,5 @@ const OutputMapTable& output_map_table(OutputMapCache& cache, const Registers& r
         {{reg::output_map_count}, {reg::output_map, 7}, {reg::vertex_unit + reg::unit::output_mask}},
         build_output_map_table);
 }
+
+} // namespace gpu

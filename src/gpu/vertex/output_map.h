@@ -9,6 +9,8 @@
 #include "gpu/registers.h"
 #include "gpu/vertex/vertex.h"
 
+namespace gpu {
+
 /// `attribute` counts the enabled output registers, not all of them.
 struct OutputSlot {
     u8 attribute = 0, component = 0;
@@ -39,3 +41,5 @@ OutputRecord compact_outputs(u16 mask, const OutputRecord& record);
 ShadedVertex build_shaded_vertex(const GatherTable& table, const OutputRecord& record);
 
 const OutputMapTable& output_map_table(OutputMapCache& cache, const Registers& registers);
+
+} // namespace gpu

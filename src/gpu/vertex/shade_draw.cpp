@@ -11,6 +11,8 @@
 #include "gpu/shader/dispatch.h"
 #include "gpu/vertex/output_map.h"
 
+namespace gpu {
+
 namespace {
 
 constexpr size_t smallest_parallel_vertex_count = 2048;
@@ -183,3 +185,5 @@ ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inpu
     const auto build = [&table](const OutputRecord& outputs) { return build_shaded_vertex(table, outputs); };
     return {run_vertex_stage(inputs, build), inputs.positions};
 }
+
+} // namespace gpu

@@ -9,6 +9,8 @@
 #include "gpu/shader/unit.h"
 #include "gpu/vertex/vertex.h"
 
+namespace gpu {
+
 /// Fetched vertices, not yet shaded. `positions` names each element's record; without it they are in element
 /// order.
 struct CpuInputs {
@@ -26,3 +28,5 @@ struct ShadedDraw {
 inline constexpr size_t max_geometry_triangles = 1 << 18;
 
 ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inputs);
+
+} // namespace gpu

@@ -7,6 +7,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 inline constexpr size_t vertex_components = 22;
 
 /// A pixel's side has this many; window positions are whole numbers of them.
@@ -14,7 +16,7 @@ inline constexpr i64 subpixels = 16;
 
 /// `position` is in clip space.
 struct ShadedVertex {
-    std::array<f32, 4> position, colour, quaternion;
+    std::array<f32, 4> position, color, quaternion;
     std::array<std::array<f32, 2>, 3> uv;
     std::array<f32, 3> view;
     f32 uv0_w;
@@ -22,7 +24,7 @@ struct ShadedVertex {
 
 /// x and y are multiples of 1/16 pixel and depth is z/w. All attributes are multiplied by 1/w.
 struct WindowVertex {
-    std::array<f32, 4> colour, quaternion;
+    std::array<f32, 4> color, quaternion;
     std::array<std::array<f32, 2>, 3> uv;
     f32 x, y, depth, inv_w;
     std::array<f32, 3> view;
@@ -39,3 +41,5 @@ struct AssembledTriangles {
     u32 clipped = 0;          ///< dropped whole
     u32 culled = 0;
 };
+
+} // namespace gpu

@@ -4,6 +4,8 @@
 #include "gpu/memory_view.h"
 #include "gpu/vertex/layout.h"
 
+namespace gpu {
+
 /// Where a renderer that shades by itself finds one input register.
 struct GpuSource {
     u32 raw_buffer = 0;
@@ -33,3 +35,5 @@ struct VertexWorkspace {
     std::vector<Slot> slots;
     u32 stamp = 0;
 };
+
+} // namespace gpu

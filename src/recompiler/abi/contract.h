@@ -8,7 +8,7 @@
 
 #include "base/types.h"
 
-namespace abi {
+namespace contract {
 
 #include "recompiler/abi/recomp/types.h"
 
@@ -123,4 +123,4 @@ static_assert(offsetof(Origins, owners) == 32);
 static_assert(offsetof(Origins, stale) == 40);
 static_assert(offsetof(Origins, starts) == 48);
 
-} // namespace abi
+} // namespace contract

@@ -4,7 +4,7 @@
 #include "base/files.h"
 #include "base/text.h"
 
-namespace abi {
+namespace contract {
 
 std::filesystem::path hints_path(const std::filesystem::path& library) {
     return std::filesystem::path(library).replace_extension("hints");
@@ -36,4 +36,4 @@ base::Result<void> write_hints_file(const std::filesystem::path& path, const std
     return base::replace_file(path, base::bytes_of(text));
 }
 
-} // namespace abi
+} // namespace contract

@@ -12,7 +12,7 @@
 
 #include "base/result.h"
 
-namespace abi {
+namespace contract {
 
 /// The library's path with the extension "hints".
 std::filesystem::path hints_path(const std::filesystem::path& library);
@@ -29,4 +29,4 @@ std::vector<u32> read_hints(const std::filesystem::path& path);
 /// Replaces the file in one step, so that a reader sees the old one or the new. The error is the system's.
 base::Result<void> write_hints_file(const std::filesystem::path& path, const std::set<u32>& addresses);
 
-} // namespace abi
+} // namespace contract

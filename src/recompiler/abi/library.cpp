@@ -6,7 +6,7 @@
 #include "base/paths.h"
 #include "recompiler/abi/table_check.h"
 
-namespace abi {
+namespace contract {
 namespace {
 
 constexpr base::Log logger{"morvek_core::recompiled"};
@@ -117,4 +117,4 @@ void apply_natives_setting(LoadedCode& code) {
     logger.info("the library's natives are off, the title's own code runs for them");
 }
 
-} // namespace abi
+} // namespace contract

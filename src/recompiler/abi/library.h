@@ -12,7 +12,7 @@
 #include "base/result.h"
 #include "recompiler/abi/contract.h"
 
-namespace abi {
+namespace contract {
 
 /// Where a relocatable module lies in guest memory.
 struct PlacedModule {
@@ -67,4 +67,4 @@ bool needs_recompile(const std::filesystem::path& path);
 /// For whoever activates the code: MORVEK_NATIVES=0 switches its natives off.
 void apply_natives_setting(LoadedCode& code);
 
-} // namespace abi
+} // namespace contract

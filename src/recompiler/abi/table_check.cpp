@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace abi {
+namespace contract {
 namespace {
 
 bool entries_ascend(std::span<const Entry> entries) {
@@ -58,4 +58,4 @@ bool tables_are_sound(const LoadedCode& code) {
     return unit_is_sound(code.entries, code.origins);
 }
 
-} // namespace abi
+} // namespace contract

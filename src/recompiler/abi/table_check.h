@@ -3,10 +3,10 @@
 
 #include "recompiler/abi/library.h"
 
-namespace abi {
+namespace contract {
 
 /// Whether the tables keep the contract's promises: entries and pieces ascend, every index is in range and
 /// nothing that the host needs is missing. It cannot tell where a pointer leads, nor what the code does.
 bool tables_are_sound(const LoadedCode& code);
 
-} // namespace abi
+} // namespace contract

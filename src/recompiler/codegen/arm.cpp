@@ -46,7 +46,7 @@ Flow emit_immediate_operation(const Instruction& in) {
     if (!is_miscellaneous(in)) return emit_data_processing(in);
     if (!in.flag(21)) return emit_interpret(in);
     const bool is_hint = in.field(16, 4) == 0;
-    return is_hint ? Flow::Continues : emit_msr(in);
+    return is_hint ? Flow::continues : emit_msr(in);
 }
 
 Flow emit_branch(const Instruction& in) {
@@ -59,12 +59,12 @@ Flow emit_system_control(const Instruction& in) {
     const bool reads_thread_id = matches(in, 0x0EFF0FFF, 0x0E1D0F70);
     if (reads_thread_id && in.reg(12) != pc_register) {
         in.line("ctx->r[{}] = ctx->tls;", in.reg(12));
-        return Flow::Continues;
+        return Flow::continues;
     }
     const bool maintains_cache = matches(in, 0x0EFF0F10, 0x0E070F10);
     const u32 cache = in.field(0, 4);
     const bool instruction_cache = cache == 5 || cache == 7 || cache == 13;
-    return maintains_cache && !instruction_cache ? Flow::Continues : emit_interpret(in);
+    return maintains_cache && !instruction_cache ? Flow::continues : emit_interpret(in);
 }
 
 Flow emit_coprocessor_operation(const Instruction& in) {
@@ -92,10 +92,10 @@ Flow emit_arm_unconditional(const Instruction& in) {
         return emit_call(in, in.address + 4, branch_target(in) + in.field(24, 1) * 2, true);
     if (matches(in, 0xFFF000F0, 0xF5700010)) {
         in.line("ctx->exclusive = 0;");
-        return Flow::Continues;
+        return Flow::continues;
     }
     const bool is_preload_or_barrier = in.field(26, 2) == 0b01;
-    return is_preload_or_barrier ? Flow::Continues : emit_interpret(in);
+    return is_preload_or_barrier ? Flow::continues : emit_interpret(in);
 }
 
 } // namespace recompiler

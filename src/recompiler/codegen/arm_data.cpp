@@ -8,32 +8,32 @@
 namespace recompiler {
 namespace {
 
-enum class Inputs : u8 { Second, Both, BothAndCarry };
+enum class Inputs : u8 { second, both, both_and_carry };
 
 struct Operation {
     std::string_view result;
     std::string_view flags; // C and V
-    Inputs inputs = Inputs::Both;
+    Inputs inputs = Inputs::both;
     bool writes = true;
 };
 
 constexpr std::array<Operation, 16> operations = {{
-    {"a & b", flags::logical},                         // AND
-    {"a ^ b", flags::logical},                         // EOR
-    {"a - b", flags::sub},                             // SUB
-    {"b - a", flags::rsb},                             // RSB
-    {"a + b", flags::add},                             // ADD
-    {"a + b + ci", flags::adc, Inputs::BothAndCarry},  // ADC
-    {"a - b - !ci", flags::sbc, Inputs::BothAndCarry}, // SBC
-    {"b - a - !ci", flags::rsc, Inputs::BothAndCarry}, // RSC
-    {"a & b", flags::logical, Inputs::Both, false},    // TST
-    {"a ^ b", flags::logical, Inputs::Both, false},    // TEQ
-    {"a - b", flags::sub, Inputs::Both, false},        // CMP
-    {"a + b", flags::add, Inputs::Both, false},        // CMN
-    {"a | b", flags::logical},                         // ORR
-    {"b", flags::logical, Inputs::Second},             // MOV
-    {"a & ~b", flags::logical},                        // BIC
-    {"~b", flags::logical, Inputs::Second},            // MVN
+    {"a & b", flags::logical},                           // AND
+    {"a ^ b", flags::logical},                           // EOR
+    {"a - b", flags::sub},                               // SUB
+    {"b - a", flags::rsb},                               // RSB
+    {"a + b", flags::add},                               // ADD
+    {"a + b + ci", flags::adc, Inputs::both_and_carry},  // ADC
+    {"a - b - !ci", flags::sbc, Inputs::both_and_carry}, // SBC
+    {"b - a - !ci", flags::rsc, Inputs::both_and_carry}, // RSC
+    {"a & b", flags::logical, Inputs::both, false},      // TST
+    {"a ^ b", flags::logical, Inputs::both, false},      // TEQ
+    {"a - b", flags::sub, Inputs::both, false},          // CMP
+    {"a + b", flags::add, Inputs::both, false},          // CMN
+    {"a | b", flags::logical},                           // ORR
+    {"b", flags::logical, Inputs::second},               // MOV
+    {"a & ~b", flags::logical},                          // BIC
+    {"~b", flags::logical, Inputs::second},              // MVN
 }};
 
 bool has_immediate(const Instruction& in) {
@@ -73,14 +73,14 @@ void write_second_operand(const Instruction& in, bool wants_carry) {
 Flow write_result(const Instruction& in) {
     if (in.reg(12) != pc_register) {
         in.line("ctx->r[{}] = r;", in.reg(12));
-        return Flow::Continues;
+        return Flow::continues;
     }
     const bool is_mov_pc_lr = (in.opcode & 0x03E00FFF) == 0x01A0000E;
     if (is_mov_pc_lr)
         in.line("ctx->r[15] = r & ~3u; RETURN();");
     else
         in.line("target = r & ~3u; goto dispatch;");
-    return Flow::Leaves;
+    return Flow::leaves;
 }
 
 Flow emit_status_read(const Instruction& in) {
@@ -89,7 +89,7 @@ Flow emit_status_read(const Instruction& in) {
         "ctx->r[{}] = ((uint32_t)ctx->n << 31) | ((uint32_t)ctx->z << 30) | ((uint32_t)ctx->c << 29) | "
         "((uint32_t)ctx->v << 28) | ((uint32_t)ctx->q << 27) | ((uint32_t)(ctx->ge & 0xF) << 16) | 0x1Fu;",
         in.reg(12));
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_status_write(const Instruction& in) {
@@ -104,7 +104,7 @@ Flow emit_status_write(const Instruction& in) {
     }
     if (in.flag(18)) in.line("ctx->ge = (value >> 16) & 0xF;");
     in.line("}}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 } // namespace
@@ -117,16 +117,16 @@ Flow emit_data_processing(const Instruction& in) {
 
     in.line("{{");
     write_second_operand(in, sets_flags && operation.flags == flags::logical);
-    if (operation.inputs != Inputs::Second)
+    if (operation.inputs != Inputs::second)
         in.line("uint32_t a = {};",
                 shifts_by_register(in) ? in.late_operand(in.reg(16)) : in.operand(in.reg(16)));
-    if (operation.inputs == Inputs::BothAndCarry) in.line("uint8_t ci = ctx->c;");
+    if (operation.inputs == Inputs::both_and_carry) in.line("uint8_t ci = ctx->c;");
     in.line("uint32_t r = {};", operation.result);
     if (sets_flags) {
         in.line("{}", flags::sign_and_zero);
         in.line("{}", operation.flags);
     }
-    const Flow flow = operation.writes ? write_result(in) : Flow::Continues;
+    const Flow flow = operation.writes ? write_result(in) : Flow::continues;
     in.line("}}");
     return flow;
 }

@@ -11,7 +11,7 @@ using Value = std::optional<std::string>;
 Flow write_value(const Instruction& in, u32 destination, const Value& value) {
     if (!value || destination == pc_register) return emit_interpret(in);
     in.line("ctx->r[{}] = {};", destination, *value);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 std::string operand_n(const Instruction& in) {
@@ -123,7 +123,7 @@ Flow emit_saturating_arithmetic(const Instruction& in) {
 Flow emit_count_leading_zeros(const Instruction& in) {
     if (in.reg(12) == pc_register) return emit_interpret(in);
     in.line("{{ uint32_t m = {}; ctx->r[{}] = m ? __builtin_clz(m) : 32; }}", operand_m(in), in.reg(12));
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_media(const Instruction& in) {

@@ -71,7 +71,7 @@ std::string scaled_offset_text(const Instruction& in) {
 /// Ends the braces of a load into PC. A pop is taken for a return, anything else for a jump.
 Flow close_with_jump(const Instruction& in, std::string_view target, bool is_pop) {
     in.line("{}({}); }}", is_pop ? "RETURN_TO_A" : "JUMP_TO", target);
-    return Flow::Leaves;
+    return Flow::leaves;
 }
 
 Flow write_word_load(const Instruction& in, const Transfer& transfer, u32 size) {
@@ -82,23 +82,23 @@ Flow write_word_load(const Instruction& in, const Transfer& transfer, u32 size) 
         return close_with_jump(in, "v", is_ldr_pc_sp_4);
     }
     in.line("ctx->r[{}] = v; }}", transfer.data);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow write_word_store(const Instruction& in, const Transfer& transfer, u32 size) {
     in.line("{};", transfer.write(size, in.late_operand(transfer.data)));
     if (transfer.writes_back) in.line("ctx->r[{}] = oa;", transfer.base);
     in.line("}}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 /// By L and bits 6-5.
-enum class HalfwordKind : u8 { Strh = 1, Ldrd, Strd, Ldrh = 5, Ldrsb, Ldrsh };
+enum class HalfwordKind : u8 { strh = 1, ldrd, strd, ldrh = 5, ldrsb, ldrsh };
 
 bool has_usable_data_register(HalfwordKind kind, u32 data) {
-    if (kind == HalfwordKind::Ldrd || kind == HalfwordKind::Strd)
+    if (kind == HalfwordKind::ldrd || kind == HalfwordKind::strd)
         return data % 2 == 0 && data != link_register;
-    return kind == HalfwordKind::Strh || data != pc_register;
+    return kind == HalfwordKind::strh || data != pc_register;
 }
 
 /// A loaded value is assigned after the write-back, so it wins when both name one register.
@@ -110,16 +110,16 @@ void write_halfword_access(const Instruction& in, const Transfer& transfer, Half
         in.line("uint32_t v = {};{} ctx->r[{}] = v; }}", value, write_back, t);
     };
     switch (kind) {
-    case HalfwordKind::Ldrh: return load(transfer.read(2));
-    case HalfwordKind::Ldrsb: return load(sign_extended(1, transfer.read(1)));
-    case HalfwordKind::Ldrsh: return load(sign_extended(2, transfer.read(2)));
-    case HalfwordKind::Strh: return in.line("{};{} }}", transfer.write(2, in.operand(t)), write_back);
-    case HalfwordKind::Ldrd: {
+    case HalfwordKind::ldrh: return load(transfer.read(2));
+    case HalfwordKind::ldrsb: return load(sign_extended(1, transfer.read(1)));
+    case HalfwordKind::ldrsh: return load(sign_extended(2, transfer.read(2)));
+    case HalfwordKind::strh: return in.line("{};{} }}", transfer.write(2, in.operand(t)), write_back);
+    case HalfwordKind::ldrd: {
         const std::string low = transfer.read(4), high = transfer.read(4, 1);
         return in.line("uint32_t lo = {}, hi = {};{} ctx->r[{}] = lo; ctx->r[{}] = hi; }}", low, high,
                        write_back, t, t + 1);
     }
-    case HalfwordKind::Strd: {
+    case HalfwordKind::strd: {
         const std::string low = transfer.write(4, register_text(t)),
                           high = transfer.write(4, register_text(t + 1), 1);
         return in.line("{}; {};{} }}", low, high, write_back);
@@ -174,7 +174,7 @@ Flow write_store_multiple(const Instruction& in, const BlockTransfer& block) {
     emit_span_transfer(in.out, false, values);
     if (block.writes_back) in.line("ctx->r[{}] = fin;", block.base);
     in.line("(void)p; (void)fin; }}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow write_load_multiple(const Instruction& in, const BlockTransfer& block) {
@@ -190,7 +190,7 @@ Flow write_load_multiple(const Instruction& in, const BlockTransfer& block) {
     emit_span_transfer(in.out, true, places);
     if (block.holds(pc_register)) return close_with_jump(in, "next", block.base == stack_register);
     in.line("(void)p; (void)fin; }}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 } // namespace
@@ -211,7 +211,7 @@ Flow emit_halfword_transfer(const Instruction& in) {
         return emit_interpret(in);
     transfer.open(in.operand(in.reg(0)));
     write_halfword_access(in, transfer, kind);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_swap(const Instruction& in) {
@@ -220,7 +220,7 @@ Flow emit_swap(const Instruction& in) {
     in.line("{{ uint32_t address = {}, source = {}, old = {}; {}; ctx->r[{}] = old; }}",
             in.operand(in.reg(16)), in.operand(in.reg(0)), plain_read(size, "address"),
             plain_write(size, "address", "source"), in.reg(12));
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_exclusive(const Instruction& in) {
@@ -238,7 +238,7 @@ Flow emit_exclusive(const Instruction& in) {
                 "{{ {1} ctx->exclusive = 0; ctx->r[{2}] = 0; }} else ctx->r[{2}] = 1; }}",
                 address, exclusive_store_text(in, size, data), in.reg(12));
     }
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_block_transfer(const Instruction& in) {

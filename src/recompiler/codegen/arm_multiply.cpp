@@ -22,19 +22,19 @@ struct Multiply {
     std::string second;
 };
 
-enum MultiplyOp : u32 { Mul, Mla, Umaal, Mls, Umull, Umlal, Smull, Smlal };
+enum MultiplyOp : u32 { mul, mla, umaal, mls, umull, umlal, smull, smlal };
 
 Flow write_word(const Instruction& in, const Multiply& x, std::string_view value) {
     if (x.high == pc_register) return emit_interpret(in);
     in.line("ctx->r[{}] = {};", x.high, value);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow write_pair(const Instruction& in, const Multiply& x, std::string_view value, bool sets_flags = false) {
     if (x.high == pc_register || x.low == pc_register) return emit_interpret(in);
     in.line("{{ uint64_t r = {}; ctx->r[{}] = (uint32_t)r; ctx->r[{}] = (uint32_t)(r >> 32);{} }}", value,
             x.low, x.high, sets_flags ? " ctx->n = r >> 63; ctx->z = r == 0;" : "");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 /// A signed sum that sets Q when it does not fit.
@@ -51,7 +51,7 @@ Flow emit_short_multiply(const Instruction& in, const Multiply& x, bool accumula
     in.line("{{ uint32_t r = {} * {}{}; ctx->r[{}] = r;{}{} }}", x.first, x.second,
             accumulates ? " + " + in.operand(x.low) : "", x.high, in.flag(20) ? " " : "",
             in.flag(20) ? flags::sign_and_zero : "");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 /// SMUAD and its kin: the products of the low and of the high halves, added or subtracted.
@@ -76,15 +76,15 @@ Flow emit_multiply(const Instruction& in) {
     const Multiply x(in);
     const bool sets_flags = in.flag(20);
     switch (in.field(21, 3)) {
-    case Mul: return emit_short_multiply(in, x, false);
-    case Mla: return emit_short_multiply(in, x, true);
-    case Umaal:
+    case mul: return emit_short_multiply(in, x, false);
+    case mla: return emit_short_multiply(in, x, true);
+    case umaal:
         return write_pair(in, x,
                           fmt::format("{} + ctx->r[{}] + ctx->r[{}]", x.unsigned_product(), x.low, x.high));
-    case Umull: return write_pair(in, x, x.unsigned_product(), sets_flags);
-    case Umlal: return write_pair(in, x, x.unsigned_product() + " + " + x.pair(), sets_flags);
-    case Smull: return write_pair(in, x, x.signed_product(), sets_flags);
-    case Smlal: return write_pair(in, x, x.signed_product() + " + " + x.pair(), sets_flags);
+    case umull: return write_pair(in, x, x.unsigned_product(), sets_flags);
+    case umlal: return write_pair(in, x, x.unsigned_product() + " + " + x.pair(), sets_flags);
+    case smull: return write_pair(in, x, x.signed_product(), sets_flags);
+    case smlal: return write_pair(in, x, x.signed_product() + " + " + x.pair(), sets_flags);
     default: return emit_interpret(in);
     }
 }

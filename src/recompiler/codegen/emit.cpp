@@ -78,7 +78,7 @@ std::string_view condition_text(u32 condition) {
 Flow emit_interpret(const Instruction& in) {
     in.line("INTERPRET({}, 0x{:0{}X}u);", in.ahead(0), in.opcode, in.thumb ? 4 : 8);
     in.context.interpret_sites.push_back(in.address);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_call(const Instruction& in, u32 link, u32 target, bool target_thumb) {
@@ -88,7 +88,7 @@ Flow emit_call(const Instruction& in, u32 link, u32 target, bool target_thumb) {
     if (target_thumb != in.thumb) in.line("ctx->thumb = {:d};", target_thumb);
     const auto callee = context.function_names.find(target | u32{target_thumb});
     write_call_returning(in, callee != context.function_names.end() ? callee->second : "recomp_call", link);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link) {
@@ -97,13 +97,13 @@ Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link) {
                 "ctx->r[15] = v & (ctx->thumb ? ~1u : ~3u); }}",
                 in.operand(target_register), in.ahead(next_distance(in)), in.thumb ? " | 1" : "");
         write_call_returning(in, "recomp_call", (in.address + next_distance(in)) | u32{in.thumb});
-        return Flow::Continues;
+        return Flow::continues;
     }
     if (target_register == link_register)
         in.line("RETURN_TO_{}(ctx->r[14]);", in.thumb ? 'T' : 'A');
     else
         in.line("JUMP_TO({});", in.operand(target_register));
-    return Flow::Leaves;
+    return Flow::leaves;
 }
 
 Flow emit_jump(const Instruction& in, u32 target) {
@@ -115,7 +115,7 @@ Flow emit_jump(const Instruction& in, u32 target) {
         in.line("ctx->r[15] = {}; TAIL_CALL({});", address_text(context.in_module, target), callee->second);
     else
         in.line("target = {}; goto dispatch;", address_text(context.in_module, target));
-    return Flow::Leaves;
+    return Flow::leaves;
 }
 
 Flow emit_supervisor_call(const Instruction& in, u32 number) {
@@ -126,7 +126,7 @@ Flow emit_supervisor_call(const Instruction& in, u32 number) {
     case svc_get_system_tick: in.line("SVC_TICK({}, {:d}u);", next, in.thumb); break;
     default: in.line("SVC({}, {});", next, hex_text(number));
     }
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 void emit_span_transfer(std::string& out, bool is_load, std::span<const std::string> places) {

@@ -71,7 +71,7 @@ struct Instruction {
 };
 
 /// Whether execution can go on at the next instruction.
-enum class Flow : u8 { Continues, Leaves };
+enum class Flow : u8 { continues, leaves };
 
 /// Leaves the instruction to the host's interpreter.
 Flow emit_interpret(const Instruction& in);

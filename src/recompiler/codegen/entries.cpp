@@ -15,7 +15,7 @@ namespace {
 
 struct EntryRow {
     std::string_view code;
-    u32 owner = abi::no_origin;
+    u32 owner = contract::no_origin;
 };
 
 /// By address, bit 0 set for Thumb.
@@ -32,7 +32,7 @@ EntryMap collect_entries(const UnitTables& unit) {
         entries[kept.start | state] = row;
     }
     for (const OverrideSpec& spec : unit.overrides)
-        entries[spec.address] = {spec.override_name, abi::no_origin};
+        entries[spec.address] = {spec.override_name, contract::no_origin};
     return entries;
 }
 
@@ -61,17 +61,17 @@ void write_switches(std::string& out, const UnitTables& unit) {
 void write_origins(std::string& out, std::string_view prefix, const UnitOrigins& origins,
                    const EntryMap& entries) {
     write_line(out, "static const Piece {}origin_pieces[] = {{", prefix);
-    for (const abi::Piece& piece : origins.pieces)
+    for (const contract::Piece& piece : origins.pieces)
         write_indented(out, "{{0x{:08X}u, 0x{:08X}u, 0x{:016X}ull}},", piece.start, piece.end, piece.hash);
     write_line(out, "}};");
 
     write_line(out, "static const Origin {}origin_functions[] = {{", prefix);
-    for (const abi::Origin& origin : origins.functions)
+    for (const contract::Origin& origin : origins.functions)
         write_indented(out, "{{{}, {}, 0x{:08X}u}},", origin.first, origin.count, origin.start);
     write_line(out, "}};");
 
     write_line(out, "static const Run {}origin_runs[] = {{", prefix);
-    for (const abi::Run& run : origins.runs) write_indented(out, "{{{}, {}}},", run.first, run.end);
+    for (const contract::Run& run : origins.runs) write_indented(out, "{{{}, {}}},", run.first, run.end);
     write_line(out, "}};");
 
     write_line(out, "static const uint32_t {}origin_owners[] = {{", prefix);
@@ -114,7 +114,7 @@ void EntriesFile::add_unit(const UnitTables& unit) {
 
 std::string EntriesFile::finish() {
     write_line(text, "RECOMP_EXPORT const uint32_t recomp_abi = RECOMP_ABI;");
-    write_line(text, "RECOMP_EXPORT const uint32_t recomp_generation = {}u;", abi::recomp_generation);
+    write_line(text, "RECOMP_EXPORT const uint32_t recomp_generation = {}u;", contract::recomp_generation);
     write_line(text, "RECOMP_EXPORT const uint32_t recomp_module_count = {};", module_count);
     write_line(text, "RECOMP_EXPORT const Module recomp_modules[] = {{\n{}}};", module_rows);
     write_line(text, "RECOMP_EXPORT const Origins recomp_origins[] = {{\n{}}};", origins_rows);

@@ -76,7 +76,7 @@ Emitted write_arm_instruction(std::string& out, const GuestModule& image, EmitCo
     in.line("if ({}) {{", condition_text(condition));
     emit_arm(in);
     in.line("}}");
-    return {Flow::Continues, 4};
+    return {Flow::continues, 4};
 }
 
 /// The host may stop the code at an interpreted instruction, and must be able to come back after it.
@@ -118,7 +118,7 @@ void emit_function(std::string& out, const GuestModule& image, EmitContext& cont
         if (line_map) line_map->push_back({address, begin, out.size()});
 
         const u32 next = address + length;
-        if (flow == Flow::Continues && (rest.size() == 1 || rest[1] != next))
+        if (flow == Flow::continues && (rest.size() == 1 || rest[1] != next))
             write_indented(out, "target = {}; goto dispatch;", address_text(context.in_module, next));
     }
     write_indented(out, "OUT_OF_BUDGET();");

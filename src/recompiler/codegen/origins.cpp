@@ -36,7 +36,8 @@ u64 hash_of(const GuestModule& image, u32 start, u32 end) {
 }
 
 /// Cuts wherever a range starts or ends, and keeps what lies in at least one of them.
-std::vector<abi::Piece> cut_pieces(const GuestModule& image, std::span<const std::vector<Range>> functions) {
+std::vector<contract::Piece> cut_pieces(const GuestModule& image,
+                                        std::span<const std::vector<Range>> functions) {
     std::map<u32, i64> opened_at;
     for (const auto& ranges : functions) {
         for (const Range& range : ranges) {
@@ -44,7 +45,7 @@ std::vector<abi::Piece> cut_pieces(const GuestModule& image, std::span<const std
             --opened_at[range.end];
         }
     }
-    std::vector<abi::Piece> pieces;
+    std::vector<contract::Piece> pieces;
     i64 open = 0;
     u32 previous = 0;
     for (const auto& [cut, opened] : opened_at) {
@@ -55,9 +56,9 @@ std::vector<abi::Piece> cut_pieces(const GuestModule& image, std::span<const std
     return pieces;
 }
 
-u32 pieces_before(std::span<const abi::Piece> pieces, u32 address) {
-    const auto after = std::partition_point(pieces.begin(), pieces.end(),
-                                            [&](const abi::Piece& piece) { return piece.start < address; });
+u32 pieces_before(std::span<const contract::Piece> pieces, u32 address) {
+    const auto after = std::partition_point(
+        pieces.begin(), pieces.end(), [&](const contract::Piece& piece) { return piece.start < address; });
     return static_cast<u32>(after - pieces.begin());
 }
 

@@ -12,9 +12,9 @@
 namespace recompiler {
 
 struct UnitOrigins {
-    std::vector<abi::Piece> pieces;
-    std::vector<abi::Origin> functions; // in the order of `kept`
-    std::vector<abi::Run> runs;
+    std::vector<contract::Piece> pieces;
+    std::vector<contract::Origin> functions; // in the order of `kept`
+    std::vector<contract::Run> runs;
 };
 
 UnitOrigins trace_origins(const GuestModule& image, std::span<const KeptFunction> kept);

@@ -8,7 +8,7 @@ namespace recompiler {
 namespace {
 
 /// Up to this many instructions a copy is cheaper than entering the larger function through its switch.
-constexpr size_t longest_copied = 128;
+constexpr size_t max_copied_length = 128;
 
 using Function = FunctionMap::value_type;
 
@@ -39,7 +39,7 @@ std::map<u32, const Function*> find_covering(const FunctionMap& functions) {
         if (!is_candidate(outer)) continue;
         for (const u32 entry : outer.second.entries) {
             const auto inner = functions.find(entry);
-            if (inner == functions.end() || inner->second.instructions.size() <= longest_copied) continue;
+            if (inner == functions.end() || inner->second.instructions.size() <= max_copied_length) continue;
             const auto best = covering.find(entry);
             if ((best == covering.end() || is_larger(outer, *best->second)) && covers(outer, *inner))
                 covering[entry] = &outer;

@@ -11,7 +11,7 @@ namespace recompiler {
 namespace {
 
 /// A longer span would miss its page too often to be worth the look.
-constexpr i32 longest_span = 512;
+constexpr i32 max_span_length = 512;
 
 /// After any of these the host may have taken pages away.
 constexpr std::array<std::string_view, 12> stop_tokens = {
@@ -87,7 +87,7 @@ public:
                          [](const Item& a, const Item& b) { return a.access.offset < b.access.offset; });
 
         for (auto first = items.begin(); first != items.end();) {
-            const i32 limit = first->access.offset + longest_span;
+            const i32 limit = first->access.offset + max_span_length;
             const auto last =
                 std::find_if(first, items.end(), [&](const Item& item) { return item.end() > limit; });
             if (last - first >= 2) add_span(group.start, {first, last});

@@ -18,7 +18,7 @@ std::string low_operand(const Instruction& in, u32 low) {
 
 Flow assign(const Instruction& in, u32 destination, std::string_view value) {
     in.line("ctx->r[{}] = {};", destination, value);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 /// A literal's address, and that of ADD Rd, PC: both count from PC rounded down to a word.
@@ -32,7 +32,7 @@ Flow write_sum(const Instruction& in, std::string_view a, std::string_view b, bo
     in.line("{{ uint32_t a = {}, b = {}, r = a {} b; {}{} {} }}", a, b, subtracts ? '-' : '+',
             destination ? fmt::format("ctx->r[{}] = r; ", *destination) : "", flags::sign_and_zero,
             subtracts ? flags::sub : flags::add);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_shift(const Instruction& in) {
@@ -43,7 +43,7 @@ Flow emit_shift(const Instruction& in) {
     in.line("{{ uint32_t m = {}, r = {};{} ctx->r[{}] = r; {} }}", low_operand(in, 3), shifted.value,
             keeps_carry ? "" : fmt::format(" ctx->c = {};", shifted.carry), low_register(in, 0),
             flags::sign_and_zero);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_add_or_subtract(const Instruction& in) {
@@ -57,7 +57,7 @@ Flow emit_immediate_operation(const Instruction& in) {
     switch (in.field(11, 2)) {
     case 0b00:
         in.line("ctx->r[{}] = {}; ctx->n = 0; ctx->z = {:d};", d, immediate, value == 0);
-        return Flow::Continues;
+        return Flow::continues;
     case 0b01: return write_sum(in, register_text(d), immediate, true, std::nullopt);
     default: return write_sum(in, register_text(d), immediate, in.flag(11), d);
     }
@@ -94,7 +94,7 @@ Flow emit_thumb_alu(const Instruction& in) {
     in.line("{{ uint32_t a = {}, b = {}, r; {} {}{}{}{} }}", d, low_operand(in, 3), operation.result,
             operation.writes ? d + " = r; " : "", flags::sign_and_zero, operation.flags.empty() ? "" : " ",
             operation.flags);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 /// The forms that reach all 16 registers. A write of PC by ADD or MOV stays in Thumb state.
@@ -110,7 +110,7 @@ Flow emit_thumb_exchange(const Instruction& in) {
         in.line("ctx->r[15] = ctx->r[14] & ~1u; RETURN();");
     else
         in.line("target = {} & ~1u; goto dispatch;", op == Add ? "(" + value + ")" : value);
-    return Flow::Leaves;
+    return Flow::leaves;
 }
 
 struct TransferKind {
@@ -126,7 +126,7 @@ Flow write_transfer(const Instruction& in, TransferKind kind, u32 data, std::str
         return assign(in, data, kind.is_signed ? sign_extended(kind.size, value) : value);
     }
     in.line("{};", span_write_text(span, kind.size, address, narrowed(kind.size, register_text(data))));
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_register_offset_transfer(const Instruction& in) {
@@ -167,7 +167,7 @@ Flow emit_push(const Instruction& in) {
     in.line("{{ uint32_t start = ctx->r[13] - {}u, p = start;", values.size() * 4);
     emit_span_transfer(in.out, false, values);
     in.line("ctx->r[13] = start; (void)p; }}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_pop(const Instruction& in) {
@@ -181,7 +181,7 @@ Flow emit_pop(const Instruction& in) {
     emit_span_transfer(in.out, true, places);
     in.line("ctx->r[13] += {}u;", places.size() * 4);
     in.line("{}; }}", returns ? "RETURN_TO_T(next)" : "(void)p");
-    return returns ? Flow::Leaves : Flow::Continues;
+    return returns ? Flow::leaves : Flow::continues;
 }
 
 /// Unlike ARM's, a stored base always has the value from before the instruction.
@@ -191,13 +191,13 @@ Flow emit_multiple_transfer(const Instruction& in) {
     const auto registers = listed_registers(in);
     if (registers.empty()) {
         in.line("ctx->r[{}] += 0x40u;", base);
-        return Flow::Continues;
+        return Flow::continues;
     }
     in.line("{{ uint32_t p = ctx->r[{}], fin = p + {}u;", base, registers.size() * 4);
     emit_span_transfer(in.out, is_load, registers);
     if (!is_load || !in.flag(base)) in.line("ctx->r[{}] = fin;", base);
     in.line("(void)fin; }}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_extension(const Instruction& in) {
@@ -235,7 +235,7 @@ Flow emit_miscellaneous(const Instruction& in) {
     case 0b1101: return emit_pop(in);
     case 0b0110: // CPS and SETEND
     case 0b1111: // hints
-        return Flow::Continues;
+        return Flow::continues;
     default: return emit_interpret(in);
     }
 }
@@ -253,7 +253,7 @@ Flow emit_conditional_branch(const Instruction& in) {
     in.line("if ({}) {{", condition_text(condition));
     emit_jump(in, branch_target(in, 8, 2));
     in.line("}}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_long_call(const Instruction& in, u32 second) {

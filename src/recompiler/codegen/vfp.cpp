@@ -68,7 +68,7 @@ Flow emit_vfp_vector_test(const Instruction& in, u32 op, VfpRegister d, VfpRegis
         in.line("if (UNLIKELY(*ctx->fpscr & FPSCR_LEN)) vfp_vector(ctx, {}, {:d}, {}, {}, {}); else {{ {} }}",
                 op, d.wide, d.number, n.number, m.number, scalar);
     }
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_arithmetic(const Instruction& in, u32 op) {
@@ -134,7 +134,7 @@ Flow emit_status_transfer(const Instruction& in) {
         in.line(
             "{{ uint32_t f = *ctx->fpscr; ctx->n = f >> 31; ctx->z = (f >> 30) & 1; ctx->c = (f >> 29) & 1; "
             "ctx->v = (f >> 28) & 1; }}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_pair_move(const Instruction& in) {
@@ -142,7 +142,7 @@ Flow emit_pair_move(const Instruction& in) {
     const VfpRegister m = register_m(in, is_wide(in));
     in.line("{} {}", assignment(in.flag(20), in.reg(12), m.word()),
             assignment(in.flag(20), in.reg(16), m.word(1)));
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 std::vector<std::string> vfp_register_words(VfpRegister first, u32 register_count) {
@@ -186,7 +186,7 @@ Flow emit_load_or_store(const Instruction& in) {
 
     if (writes_back) in.line("ctx->r[{}] = {};", base, moved_base);
     in.line("(void)p; }}");
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 } // namespace
@@ -200,7 +200,7 @@ Flow emit_vfp_data_processing(const Instruction& in) {
     const auto text = compare_or_conversion(in);
     if (!text) return emit_interpret(in);
     in.line("{}", *text);
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_vfp_system(const Instruction& in) {
@@ -208,7 +208,7 @@ Flow emit_vfp_system(const Instruction& in) {
     if (names_fpscr) return emit_status_transfer(in);
     if (in.field(21, 3) != 0 || in.reg(12) == pc_register) return emit_interpret(in);
     in.line("{}", assignment(in.flag(20), in.reg(12), register_n(in, false).word()));
-    return Flow::Continues;
+    return Flow::continues;
 }
 
 Flow emit_vfp_transfer(const Instruction& in) {

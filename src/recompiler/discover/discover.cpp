@@ -13,15 +13,15 @@ namespace {
 using namespace discovery;
 
 /// A C compiler needs minutes for a function of more instructions.
-constexpr size_t largest_function = 10'000;
+constexpr size_t max_function_size = 10'000;
 constexpr int split_passes = 4;
 
 void store_function(State& state, const QueueItem& item, TraceResult trace) {
     const u32 address = item.start.address;
     state.functions[address] = {std::move(trace.instructions), std::move(trace.block_starts),
                                 item.start.thumb, item.kind};
-    state.set(address, Mark::FunctionStart);
-    if (!item.firm) state.set(address, Mark::Speculative);
+    state.set(address, Mark::function_start);
+    if (!item.firm) state.set(address, Mark::speculative);
 }
 
 TraceResult trace(State& state, Start start, bool speculative) {
@@ -41,7 +41,7 @@ void accept(State& state, Start start, const TentativeJournal& journal) {
 
 void reject(State& state, Start start, const TentativeJournal& journal) {
     state.undo_claims(journal);
-    for (const u32 address : journal.new_split_starts) state.clear(address, Mark::SplitStart);
+    for (const u32 address : journal.new_split_starts) state.clear(address, Mark::split_start);
     state.set(start.address, tried_mark(start.thumb));
 }
 
@@ -49,7 +49,7 @@ void trace_tentatively(State& state, const QueueItem& item) {
     const Start start = item.start;
     const bool claimed = state.is_decoded(start);
     if (claimed) state.set(start.address, shared_mark(start.thumb));
-    if (claimed || state.kind_at(start.address) == ByteKind::Data)
+    if (claimed || state.kind_at(start.address) == ByteKind::data)
         state.set(start.address, tried_mark(start.thumb));
     if (state.has(start.address, tried_mark(start.thumb))) return;
 
@@ -66,8 +66,8 @@ void trace_tentatively(State& state, const QueueItem& item) {
 void trace_pending(State& state) {
     while (const std::optional<QueueItem> item = state.next_queued()) {
         const u32 address = item->start.address;
-        if (state.has(address, Mark::FunctionStart)) continue;
-        if (item->firm || state.has(address, Mark::SplitStart))
+        if (state.has(address, Mark::function_start)) continue;
+        if (item->firm || state.has(address, Mark::split_start))
             store_function(state, *item, trace(state, item->start, !item->firm));
         else
             trace_tentatively(state, *item);
@@ -84,7 +84,7 @@ void queue_seeds(State& state) {
 bool is_unclaimed_word(const State& state, u32 address) {
     if (!state.module.contains(address, 4)) return false;
     for (u32 i = 0; i < 4; ++i)
-        if (state.kind_at(address + i) != ByteKind::Unclaimed) return false;
+        if (state.kind_at(address + i) != ByteKind::unclaimed) return false;
     return true;
 }
 
@@ -92,7 +92,7 @@ bool is_unclaimed_word(const State& state, u32 address) {
 /// condition where something else has just ended.
 void propose_gap(State& state, u32 address) {
     if (!is_unclaimed_word(state, address)) return;
-    if (state.has(address, Mark::FunctionStart) || state.has(address, Mark::TriedArm)) return;
+    if (state.has(address, Mark::function_start) || state.has(address, Mark::tried_arm)) return;
 
     const u32 word = state.module.word(address);
     const bool pushes = (word & 0xFFFF0000) == 0xE92D0000 && (word & 0xFFFF) != 0;
@@ -122,7 +122,7 @@ void scan_gaps(State& state) {
 std::vector<Start> large_functions(const State& state) {
     std::vector<Start> large;
     for (const auto& [address, function] : state.functions)
-        if (function.instructions.size() > largest_function) large.push_back({address, function.thumb});
+        if (function.instructions.size() > max_function_size) large.push_back({address, function.thumb});
     return large;
 }
 
@@ -130,8 +130,8 @@ void begin_splitting(State& state) {
     state.splitting = true;
     for (u32 offset = 0; offset < state.module.code.size(); ++offset) {
         const u32 address = state.module.code_base + offset;
-        const bool shared = state.has(address, Mark::SharedArm) || state.has(address, Mark::SharedThumb);
-        if (shared || state.has(address, Mark::FunctionStart)) state.set(address, Mark::SplitStart);
+        const bool shared = state.has(address, Mark::shared_arm) || state.has(address, Mark::shared_thumb);
+        if (shared || state.has(address, Mark::function_start)) state.set(address, Mark::split_start);
     }
 }
 
@@ -144,7 +144,7 @@ void split_large_functions(State& state) {
     begin_splitting(state);
     for (int pass = 0; pass < split_passes; ++pass) {
         for (const Start start : large) {
-            TraceResult result = trace(state, start, state.has(start.address, Mark::Speculative));
+            TraceResult result = trace(state, start, state.has(start.address, Mark::speculative));
             DiscoveredFunction& function = state.functions[start.address];
             function.instructions = std::move(result.instructions);
             function.entries = std::move(result.block_starts);

@@ -25,7 +25,7 @@ struct DiscoveredFunction {
 /// By start address, bit 0 clear.
 using FunctionMap = std::map<u32, DiscoveredFunction>;
 
-enum class ByteKind : u8 { Unclaimed, Instruction, Data };
+enum class ByteKind : u8 { unclaimed, instruction, data };
 
 struct DiscoveryResult {
     std::vector<ByteKind> byte_kinds; // one for each code byte

@@ -15,10 +15,10 @@ namespace {
 /// The runtime writes beside the library that it ran with: an installed one, or one shipped with the program.
 std::vector<u32> read_hints_files(u64 program_id) {
     std::vector<u32> hints;
-    for (const auto& folder : {abi::library_dir(), base::program_dir()}) {
+    for (const auto& folder : {contract::library_dir(), base::program_dir()}) {
         if (!folder) continue;
         const std::vector<u32> noted =
-            abi::read_hints(abi::hints_path(*folder / abi::library_file_name(program_id)));
+            contract::read_hints(contract::hints_path(*folder / contract::library_file_name(program_id)));
         hints.insert(hints.end(), noted.begin(), noted.end());
     }
     return hints;
@@ -43,7 +43,7 @@ std::vector<u32> section_hints(std::string_view text, u64 program_id, u64 code_h
     for (const std::string_view untrimmed : base::split_lines(text)) {
         const std::string_view line = base::trim(untrimmed);
         if (line.starts_with('=')) active = section_is_for(line.substr(1), program_id, code_hash);
-        if (const std::optional<u32> hint = abi::parse_hint_address(line); hint && active)
+        if (const std::optional<u32> hint = contract::parse_hint_address(line); hint && active)
             hints.push_back(*hint);
     }
     return hints;

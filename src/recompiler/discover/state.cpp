@@ -17,7 +17,7 @@ void State::change_byte(u32 address, ByteKind kind, u8 modes) {
 
     const u32 word = address & ~3u;
     const bool noted = !newly_claimed_words.empty() && newly_claimed_words.back() == word;
-    if (byte_kinds[at] == ByteKind::Unclaimed && !noted) newly_claimed_words.push_back(word);
+    if (byte_kinds[at] == ByteKind::unclaimed && !noted) newly_claimed_words.push_back(word);
 
     byte_kinds[at] = kind;
     byte_modes[at] = modes;
@@ -26,7 +26,7 @@ void State::change_byte(u32 address, ByteKind kind, u8 modes) {
 void State::claim_instruction(Start at, u32 length) {
     for (u32 i = 0; i < length; ++i) {
         const u32 address = at.address + i;
-        change_byte(address, ByteKind::Instruction, byte_modes[offset(address)] | mode_bit(at.thumb));
+        change_byte(address, ByteKind::instruction, byte_modes[offset(address)] | mode_bit(at.thumb));
     }
 }
 
@@ -34,8 +34,8 @@ void State::claim_data(u32 first, u32 size) {
     for (u32 i = 0; i < size; ++i) {
         const u32 address = first + i;
         const bool wrapped = address < first;
-        if (wrapped || !module.contains(address) || kind_at(address) == ByteKind::Instruction) continue;
-        change_byte(address, ByteKind::Data, byte_modes[offset(address)]);
+        if (wrapped || !module.contains(address) || kind_at(address) == ByteKind::instruction) continue;
+        change_byte(address, ByteKind::data, byte_modes[offset(address)]);
     }
 }
 

@@ -31,21 +31,21 @@ struct QueueItem {
 
 /// The sets that an address of the code can be in.
 enum class Mark : u16 {
-    FunctionStart = 1 << 0,
-    Speculative = 1 << 1, // a function start that came from an item that was not firm
-    SplitStart = 1 << 2,  // while large functions are cut up, a branch here is a tail call
-    Visited = 1 << 3,     // by the walk under way
-    TriedArm = 1 << 4,    // rejected, or dropped without a walk
-    TriedThumb = 1 << 5,
-    SharedArm = 1 << 6, // a tentative start or walk met another walk's code here
-    SharedThumb = 1 << 7,
+    function_start = 1 << 0,
+    speculative = 1 << 1, // a function start that came from an item that was not firm
+    split_start = 1 << 2, // while large functions are cut up, a branch here is a tail call
+    visited = 1 << 3,     // by the walk under way
+    tried_arm = 1 << 4,   // rejected, or dropped without a walk
+    tried_thumb = 1 << 5,
+    shared_arm = 1 << 6, // a tentative start or walk met another walk's code here
+    shared_thumb = 1 << 7,
 };
 
 inline Mark tried_mark(bool thumb) {
-    return thumb ? Mark::TriedThumb : Mark::TriedArm;
+    return thumb ? Mark::tried_thumb : Mark::tried_arm;
 }
 inline Mark shared_mark(bool thumb) {
-    return thumb ? Mark::SharedThumb : Mark::SharedArm;
+    return thumb ? Mark::shared_thumb : Mark::shared_arm;
 }
 
 struct TentativeJournal {
@@ -89,7 +89,7 @@ struct State {
 
     /// Any address: inside the code, and not a function's start yet.
     bool is_new_start(u32 address) const {
-        return module.contains(address) && !has(address, Mark::FunctionStart);
+        return module.contains(address) && !has(address, Mark::function_start);
     }
 
     void claim_instruction(Start at, u32 length);

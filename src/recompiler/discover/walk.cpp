@@ -7,7 +7,7 @@ namespace recompiler::discovery {
 namespace {
 
 /// While large functions are cut up, a branch over more bytes than this leaves the function.
-constexpr u32 longest_inner_branch = 0x4000;
+constexpr u32 max_inner_branch_length = 0x4000;
 /// The cases read from a jump table that no comparison bounds.
 constexpr u32 default_table_cases = 256;
 
@@ -26,7 +26,7 @@ public:
             block_starts.push_back(address);
             follow(address);
         }
-        for (const u32 address : visited) state.clear(address, Mark::Visited);
+        for (const u32 address : visited) state.clear(address, Mark::visited);
         return result();
     }
 
@@ -46,10 +46,10 @@ private:
 
     // Whether the walk goes on into `address`.
     bool enter(u32 address) {
-        if (!module.contains(address) || state.has(address, Mark::Visited)) return false;
-        state.set(address, Mark::Visited);
+        if (!module.contains(address) || state.has(address, Mark::visited)) return false;
+        state.set(address, Mark::visited);
         visited.push_back(address);
-        if (state.kind_at(address) == ByteKind::Data || stops.contains(address)) return false;
+        if (state.kind_at(address) == ByteKind::data || stops.contains(address)) return false;
 
         // A firm walk takes shared code in again; a tentative one only notes where it met it.
         if (state.journal && state.is_decoded(here(address))) {
@@ -77,7 +77,7 @@ private:
         case ControlKind::LoadPcTable: address_table(address, control.target); return conditional;
         case ControlKind::LoadPcLiteral: literal(control.target, 4); return conditional;
         case ControlKind::LiteralLoad:
-            if (module.contains(control.target) && state.kind_at(control.target) != ByteKind::Instruction)
+            if (module.contains(control.target) && state.kind_at(control.target) != ByteKind::instruction)
                 literal(control.target, control.size);
             return true;
         case ControlKind::Plain: return true;
@@ -107,14 +107,14 @@ private:
     bool is_tail_call(u32 from, u32 target) const {
         if (!state.splitting || target == start.address) return false;
         const u32 distance = std::max(from, target) - std::min(from, target);
-        return target < start.address || distance > longest_inner_branch ||
-               state.has(target, Mark::SplitStart);
+        return target < start.address || distance > max_inner_branch_length ||
+               state.has(target, Mark::split_start);
     }
 
     void tail_call(u32 target) {
-        if (state.journal && !state.has(target, Mark::SplitStart))
+        if (state.journal && !state.has(target, Mark::split_start))
             state.journal->new_split_starts.push_back(target);
-        state.set(target, Mark::SplitStart);
+        state.set(target, Mark::split_start);
         if (!stops.empty()) state.stop_sets[target].insert(stops.begin(), stops.end());
         state.queue_call_target(here(target));
     }

@@ -11,9 +11,9 @@ using base::load;
 
 CroRelocation relocation_at(const u8* entry) {
     return {.target = load<u32>(entry),
-            .type = entry[cro::relocation_type_at],
-            .segment = entry[cro::source_segment_at],
-            .addend = load<u32>(entry + cro::addend_at)};
+            .type = entry[fs::cro::relocation_type_at],
+            .segment = entry[fs::cro::source_segment_at],
+            .addend = load<u32>(entry + fs::cro::addend_at)};
 }
 
 /// After any read outside the file, `ok` is false.
@@ -23,19 +23,19 @@ public:
 
     bool ok() const { return reader.ok() && !overdrawn; }
 
-    std::string module_name() { return cro_string(reader.at<u32>(cro::module_name.offset_at)); }
+    std::string module_name() { return cro_string(reader.at<u32>(fs::cro::module_name.offset_at)); }
 
-    template <class Read> auto cro_table(cro::Table table, Read read) {
+    template <class Read> auto cro_table(fs::cro::Table table, Read read) {
         return entries(reader.at<u32>(table.offset_at), reader.at<u32>(table.count_at()), table.entry_size,
                        read);
     }
 
     CroImports imports_at(const u8* entry) {
-        const u32 head = load<u32>(entry + cro::imported_tags_at);
-        const u32 count = load<u32>(entry + cro::imported_tags_at + 4);
-        if (!ok() || !spend(u64{count} * cro::tag_imports.entry_size)) return {};
+        const u32 head = load<u32>(entry + fs::cro::imported_tags_at);
+        const u32 count = load<u32>(entry + fs::cro::imported_tags_at + 4);
+        if (!ok() || !spend(u64{count} * fs::cro::tag_imports.entry_size)) return {};
         return {cro_string(load<u32>(entry)),
-                entries(head, count, cro::tag_imports.entry_size, load<CroLocation>)};
+                entries(head, count, fs::cro::tag_imports.entry_size, load<CroLocation>)};
     }
 
 private:
@@ -70,26 +70,26 @@ private:
 };
 
 bool has_magic(std::span<const u8> file) {
-    const auto magic = base::slice(file, cro::magic_at, 4);
-    return magic && cro::is_magic(load<u32>(magic->data()));
+    const auto magic = base::slice(file, fs::cro::magic_at, 4);
+    return magic && fs::cro::is_magic(load<u32>(magic->data()));
 }
 
 } // namespace
 
 bool CroRelocation::is_absolute() const {
-    return cro::relocation_type(type) == cro::RelocationType::AbsoluteAddress;
+    return fs::cro::relocation_type(type) == fs::cro::RelocationType::AbsoluteAddress;
 }
 
 std::optional<u32> CroModule::resolve(CroLocation location) const {
-    const u32 index = cro::tag_segment(location);
-    const u32 offset = cro::tag_offset(location);
+    const u32 index = fs::cro::tag_segment(location);
+    const u32 offset = fs::cro::tag_offset(location);
     if (index >= segments.size() || offset >= segments[index].size) return std::nullopt;
     return segments[index].offset + offset;
 }
 
 std::optional<u32> CroModule::resolve_code(CroLocation location) const {
     const std::optional<u32> address = resolve(location);
-    return address && segments[cro::tag_segment(location)].is_code() ? address : std::nullopt;
+    return address && segments[fs::cro::tag_segment(location)].is_code() ? address : std::nullopt;
 }
 
 std::optional<CroModule> parse_cro(std::span<const u8> file) {
@@ -98,17 +98,17 @@ std::optional<CroModule> parse_cro(std::span<const u8> file) {
     CroReader reader(file);
     CroModule module;
     module.name = reader.module_name();
-    module.segments = reader.cro_table(cro::segments, [](const u8* entry) {
+    module.segments = reader.cro_table(fs::cro::segments, [](const u8* entry) {
         return CroSegment{load<u32>(entry), load<u32>(entry + 4), load<u32>(entry + 8)};
     });
-    module.exports = reader.cro_table(cro::named_exports,
-                                      [](const u8* entry) { return load<u32>(entry + cro::export_tag_at); });
-    const std::vector<CroLocation> indexed = reader.cro_table(cro::indexed_exports, load<CroLocation>);
+    module.exports = reader.cro_table(
+        fs::cro::named_exports, [](const u8* entry) { return load<u32>(entry + fs::cro::export_tag_at); });
+    const std::vector<CroLocation> indexed = reader.cro_table(fs::cro::indexed_exports, load<CroLocation>);
     module.exports.insert(module.exports.end(), indexed.begin(), indexed.end());
-    module.internal_relocations = reader.cro_table(cro::internal_relocations, relocation_at);
-    module.external_relocations = reader.cro_table(cro::import_patches, relocation_at);
+    module.internal_relocations = reader.cro_table(fs::cro::internal_relocations, relocation_at);
+    module.external_relocations = reader.cro_table(fs::cro::import_patches, relocation_at);
     module.anonymous_imports =
-        reader.cro_table(cro::import_modules, [&](const u8* entry) { return reader.imports_at(entry); });
+        reader.cro_table(fs::cro::import_modules, [&](const u8* entry) { return reader.imports_at(entry); });
 
     if (!reader.ok()) return std::nullopt;
     return module;

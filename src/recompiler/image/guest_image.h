@@ -32,12 +32,12 @@ struct Seed {
     bool operator==(const Seed&) const = default;
 };
 
-enum class ModuleKind : u8 { Executable, Cro };
+enum class ModuleKind : u8 { executable, cro };
 
 /// The executable's addresses are guest addresses. A CRO's are offsets from its first byte as
 /// loaded; generated code adds the load address at run time.
 struct GuestModule {
-    ModuleKind kind = ModuleKind::Executable;
+    ModuleKind kind = ModuleKind::executable;
     /// CRO only, ascending: the code words that relocations turn into absolute addresses.
     std::optional<std::vector<u32>> relocated_words;
     std::vector<u8> code;

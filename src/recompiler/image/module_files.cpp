@@ -7,7 +7,7 @@ namespace {
 
 constexpr int deepest_folder = 64;
 /// Any number of entries may name the same bytes. No title has a tenth of this in modules.
-constexpr u64 most_module_bytes = u64{256} << 20;
+constexpr u64 max_module_bytes = u64{256} << 20;
 
 std::string joined(const std::string& prefix, const std::string& name) {
     return prefix.empty() || name.empty() ? prefix + name : prefix + '/' + name;
@@ -18,7 +18,7 @@ public:
     ModuleReader(const TitleImage& image, const ReplacementFile& replacement)
         : title(image), replacement_file(replacement), walk(*image.romfs) {}
 
-    std::optional<ModuleFile> read_cro(const std::string& path, const RomFsFileEntry& entry) {
+    std::optional<ModuleFile> read_cro(const std::string& path, const fs::RomFsFileEntry& entry) {
         std::optional<std::vector<u8>> bytes = replacement_file ? replacement_file(path) : std::nullopt;
         if (!bytes) bytes = stored_bytes(entry);
         if (!bytes) return std::nullopt;
@@ -27,20 +27,20 @@ public:
         return ModuleFile{std::move(*tables), std::move(*bytes)};
     }
 
-    void read_folder(const RomFsDirEntry& folder, const std::string& path, int depth,
+    void read_folder(const fs::RomFsDirEntry& folder, const std::string& path, int depth,
                      std::vector<ModuleFile>& modules) {
-        for (const RomFsFileEntry& entry : walk.files(folder)) {
+        for (const fs::RomFsFileEntry& entry : walk.files(folder)) {
             if (!base::ascii_lower(entry.name).ends_with(".cro")) continue;
             if (auto module = read_cro(joined(path, entry.name), entry))
                 modules.push_back(std::move(*module));
         }
         if (depth == deepest_folder) return;
-        for (const RomFsDirEntry& child : walk.subdirs(folder))
+        for (const fs::RomFsDirEntry& child : walk.subdirs(folder))
             read_folder(child, joined(path, child.name), depth + 1, modules);
     }
 
 private:
-    std::optional<std::vector<u8>> stored_bytes(const RomFsFileEntry& entry) {
+    std::optional<std::vector<u8>> stored_bytes(const fs::RomFsFileEntry& entry) {
         const auto bytes = romfs_file_bytes(*title.romfs, title.file.bytes(), entry);
         if (!bytes || bytes->size() > allowance) return std::nullopt;
         allowance -= bytes->size();
@@ -49,13 +49,13 @@ private:
 
     const TitleImage& title;
     const ReplacementFile& replacement_file;
-    RomFsWalk walk;
-    u64 allowance = most_module_bytes;
+    fs::RomFsWalk walk;
+    u64 allowance = max_module_bytes;
 };
 
-std::optional<RomFsDirEntry> romfs_root(const TitleImage& title) {
+std::optional<fs::RomFsDirEntry> romfs_root(const TitleImage& title) {
     if (!title.romfs) return std::nullopt;
-    const FsResult<RomFsDirEntry> root = romfs_root_dir(*title.romfs);
+    const fs::FsResult<fs::RomFsDirEntry> root = romfs_root_dir(*title.romfs);
     return root ? std::optional(*root) : std::nullopt;
 }
 
@@ -72,7 +72,7 @@ std::optional<ModuleFile> read_static_crs(const TitleImage& title, const Replace
     const std::string name = "static.crs";
     const auto root = romfs_root(title);
     if (!root) return std::nullopt;
-    for (const RomFsFileEntry& entry : romfs_dir_files(*title.romfs, *root))
+    for (const fs::RomFsFileEntry& entry : romfs_dir_files(*title.romfs, *root))
         if (base::ascii_lower(entry.name) == name)
             return ModuleReader(title, replacement_file).read_cro(name, entry);
     return std::nullopt;

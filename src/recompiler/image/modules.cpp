@@ -121,7 +121,7 @@ std::optional<GuestModule> build_cro_module(const ModuleFile& file, const Import
     if (!code) return std::nullopt;
 
     GuestModule module{
-        .kind = ModuleKind::Cro, .code = {code->begin(), code->end()}, .code_base = segment->offset};
+        .kind = ModuleKind::cro, .code = {code->begin(), code->end()}, .code_base = segment->offset};
     seed_exports_and_imports(module, tables, imports);
     module.relocated_words = relocated_words(module, tables);
     relocate_code_pointers(module, tables);

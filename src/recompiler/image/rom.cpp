@@ -143,7 +143,7 @@ base::Error missing_code_error(bool marked_plain) {
 }
 
 /// More lenient than the console's own reader, which also wants a known version and a sane block size.
-std::optional<RomFsView> open_romfs(Bytes file, u64 offset) {
+std::optional<fs::RomFsView> open_romfs(Bytes file, u64 offset) {
     constexpr u32 ivfc_size = 0x60;
     constexpr u32 master_hash_size_at = 0x08;
     constexpr u32 block_size_log2_at = 0x4C;
@@ -153,7 +153,7 @@ std::optional<RomFsView> open_romfs(Bytes file, u64 offset) {
     const u64 block_size = u64{1} << std::min(load<u32>(&(*ivfc)[block_size_log2_at]), 31u);
     const u64 hashes_end = u64{ivfc_size} + load<u32>(&(*ivfc)[master_hash_size_at]);
 
-    auto view = parse_romfs_level3(file, offset + align_up(hashes_end, block_size));
+    auto view = fs::parse_romfs_level3(file, offset + align_up(hashes_end, block_size));
     if (!view) return std::nullopt;
     return std::move(*view);
 }
@@ -186,19 +186,19 @@ Result<void> read_partition(TitleImage& title, u64 start) {
     return {};
 }
 
-std::string_view describe(BlzFault fault) {
+std::string_view describe(fs::BlzFault fault) {
     switch (fault) {
-    case BlzFault::shorter_than_footer: return "compressed code shorter than its footer";
-    case BlzFault::footer_points_outside: return "the compressed code's footer points outside it";
-    case BlzFault::reference_truncated: return "a back reference is cut short";
-    case BlzFault::run_underflows_output: return "a run goes past the start";
-    case BlzFault::run_reads_past_output: break;
+    case fs::BlzFault::shorter_than_footer: return "compressed code shorter than its footer";
+    case fs::BlzFault::footer_points_outside: return "the compressed code's footer points outside it";
+    case fs::BlzFault::reference_truncated: return "a back reference is cut short";
+    case fs::BlzFault::run_underflows_output: return "a run goes past the start";
+    case fs::BlzFault::run_reads_past_output: break;
     }
     return "a run reads past the end";
 }
 
 Result<std::vector<u8>> decompress_code(Bytes packed) {
-    auto code = blz_decode(packed);
+    auto code = fs::blz_decode(packed);
     if (!code) return fail("{}", describe(code.error()));
     return std::move(*code);
 }

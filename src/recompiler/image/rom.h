@@ -33,7 +33,7 @@ struct TitleImage {
     u64 program_id = 0;
     ExHeaderInfo exheader;
     /// Nothing for a broken one, too: that only costs the title its modules.
-    std::optional<RomFsView> romfs;
+    std::optional<fs::RomFsView> romfs;
     u64 code_offset = 0;
     u64 code_size = 0;
 };

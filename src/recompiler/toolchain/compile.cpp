@@ -24,7 +24,7 @@ constexpr u64 memory_per_source_byte = 600;
 constexpr u64 memory_reserve = u64{1} << 30;
 constexpr unsigned assumed_processors = 4;
 /// Windows starts no program with a command line of 32,767 characters or more.
-constexpr size_t longest_object_list = 30'000;
+constexpr size_t max_object_list_length = 30'000;
 constexpr std::string_view object_list_name = "objects.txt";
 
 struct Job {
@@ -183,7 +183,7 @@ base::Result<std::vector<std::string>> object_arguments(const path& folder, std:
     for (const path& object : objects) names.push_back(path_argument(object.lexically_relative(folder)));
 
     const std::string list = quoted_lines(names);
-    if (list.size() <= longest_object_list) return names;
+    if (list.size() <= max_object_list_length) return names;
     TRY(base::write_file(folder / object_list_name, list));
     return std::vector{fmt::format("@{}", object_list_name)};
 }

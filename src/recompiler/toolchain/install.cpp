@@ -65,10 +65,10 @@ path work_dir(u64 program_id) {
 }
 
 base::Result<path> install_library(const path& built, u64 program_id) {
-    const std::optional<path> folder = abi::library_dir();
+    const std::optional<path> folder = contract::library_dir();
     if (!folder) return base::fail("there is no place to install the library");
 
-    const path target = *folder / abi::library_file_name(program_id);
+    const path target = *folder / contract::library_file_name(program_id);
     const base::Result<void> installed = copy_into_place(built, target);
     if (!installed)
         return base::fail("could not install {}, {}", base::path_to_text(target), installed.error());

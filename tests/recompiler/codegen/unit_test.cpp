@@ -68,14 +68,14 @@ TEST_CASE("origins hash each byte once and leave out what no function holds") {
     const UnitOrigins origins = trace_origins(image, select_functions(functions, "").kept);
 
     std::string text;
-    for (const abi::Piece& piece : origins.pieces) {
+    for (const contract::Piece& piece : origins.pieces) {
         text += fmt::format("{:X}-{:X} ", piece.start, piece.end);
         CHECK(piece.hash ==
               base::fnv1a(std::span(image.code).subspan(piece.start - 0x100, piece.end - piece.start)));
     }
-    for (const abi::Origin& origin : origins.functions) {
+    for (const contract::Origin& origin : origins.functions) {
         text += fmt::format("| {:X}: ", origin.start);
-        for (const abi::Run& run : std::span(origins.runs).subspan(origin.first, origin.count))
+        for (const contract::Run& run : std::span(origins.runs).subspan(origin.first, origin.count))
             text += fmt::format("{}-{} ", run.first, run.end);
     }
     CHECK(text ==

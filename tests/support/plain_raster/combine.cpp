@@ -2,10 +2,12 @@
 
 #include "support/plain_raster/stages.h"
 
+using namespace gpu;
+
 namespace plain {
 namespace {
 
-f32 colour_operand(const Vec4& source, u32 code, int channel) {
+f32 color_operand(const Vec4& source, u32 code, int channel) {
     switch (code) {
     case 1: return 1 - source[channel];
     case 2: return source[3];
@@ -43,17 +45,17 @@ f32 operate(u32 operation, f32 a, f32 b, f32 c) {
 Vec4 run_stage(const u32* words, const auto& source) {
     std::array<Vec4, 3> in;
     for (u32 k = 0; k < 3; ++k) {
-        const Vec4 colour = source(bits(words[0], 4 * k, 4));
-        for (int c = 0; c < 3; ++c) in[k][c] = colour_operand(colour, bits(words[1], 4 * k, 4), c);
+        const Vec4 color = source(bits(words[0], 4 * k, 4));
+        for (int c = 0; c < 3; ++c) in[k][c] = color_operand(color, bits(words[1], 4 * k, 4), c);
         in[k][3] = alpha_operand(source(bits(words[0], 16 + 4 * k, 4)), bits(words[1], 12 + 4 * k, 3));
     }
     f32 dot = 0;
     for (int c = 0; c < 3; ++c) dot += (2 * in[0][c] - 1) * (2 * in[1][c] - 1);
-    const u32 colour_operation = bits(words[2], 0, 4);
+    const u32 color_operation = bits(words[2], 0, 4);
     Vec4 out;
     for (int c = 0; c < 4; ++c) {
         const u32 field = c < 3 ? 0 : 16;
-        const bool is_dot = colour_operation == 7 || (colour_operation == 6 && c < 3);
+        const bool is_dot = color_operation == 7 || (color_operation == 6 && c < 3);
         const f32 value =
             is_dot ? clamp(dot) : operate(bits(words[2], field, 4), in[0][c], in[1][c], in[2][c]);
         out[c] = clamp(value * (1 << bits(words[4], field, 2) % 3));
@@ -63,7 +65,7 @@ Vec4 run_stage(const u32* words, const auto& source) {
 
 } // namespace
 
-Vec4 combine(const Registers& r, const Vec4& primary, const TextureColours& textures,
+Vec4 combine(const Registers& r, const Vec4& primary, const TextureColors& textures,
              const Lighting& lighting) {
     Vec4 previous = primary, buffer{}, pending = unpack(r[0x0FD]);
     for (u32 stage = 0; stage < 6; ++stage) {

@@ -1,6 +1,8 @@
 #include "gpu/formats/float_formats.h"
 #include "support/plain_raster/stages.h"
 
+using namespace gpu;
+
 namespace plain {
 namespace {
 
@@ -27,8 +29,8 @@ Vec3 rotate(Vec4 q, const Vec3& v) {
     return add(v, cross(add(cross(v), v, q[3])), 2);
 }
 
-f32 channel_of(u32 colour, int channel) {
-    return bits(colour, 20 - 10 * channel, 10) / 255.0f;
+f32 channel_of(u32 color, int channel) {
+    return bits(color, 20 - 10 * channel, 10) / 255.0f;
 }
 
 struct Surface {
@@ -36,7 +38,7 @@ struct Surface {
     Vec4 shadow{1, 1, 1, 1};
 };
 
-Surface surface_of(u32 config, const Vec4& quaternion, const Vec3& view, const TextureColours& textures) {
+Surface surface_of(u32 config, const Vec4& quaternion, const Vec3& view, const TextureColors& textures) {
     const Vec4 texel = textures[bits(config, 22, 2)];
     Vec3 normal{0, 0, 1}, tangent{1, 0, 0};
     const Vec3 bent{2 * texel[0] - 1, 2 * texel[1] - 1, 2 * texel[2] - 1};
@@ -72,9 +74,9 @@ public:
         const f32 d0 = on(16) && config != 1 ? lookup(0, 0) : 1;
         const f32 d1 = on(17) && config > 1 && config != 5 ? lookup(1, 4) : 1;
         const f32 red = on(20) && config != 3 ? lookup(6, 24) : 1;
-        const bool coloured = config == 4 || config == 5 || config == 8;
-        const Vec3 reflected{red, on(21) && coloured ? lookup(5, 20) : red,
-                             on(22) && coloured ? lookup(4, 16) : red};
+        const bool colored = config == 4 || config == 5 || config == 8;
+        const Vec3 reflected{red, on(21) && colored ? lookup(5, 20) : red,
+                             on(22) && colored ? lookup(4, 16) : red};
         const f32 highlights = bit(r[0x1C3], 27) && facing == 0 ? 0 : 1;
         for (int c = 0; c < 3; ++c) {
             const f32 first = channel_of(words[0], c) * d0 * (bit(words[9], 2) ? geometric : 1);
@@ -135,7 +137,7 @@ private:
 
 } // namespace
 
-Lighting light(const Gpu& gpu, Vec4 quaternion, Vec3 view, const TextureColours& textures) {
+Lighting light(const Gpu& gpu, Vec4 quaternion, Vec3 view, const TextureColors& textures) {
     const Registers& r = gpu.registers;
     const Surface surface = surface_of(r[0x1C3], quaternion, view, textures);
     Lighting sums{opaque_black, opaque_black};

@@ -3,6 +3,8 @@
 #include "gpu/formats/color_format.h"
 #include "support/plain_raster/stages.h"
 
+using namespace gpu;
+
 namespace plain {
 namespace {
 
@@ -18,14 +20,14 @@ u8 stencil_after(u32 action, int stored, int reference) {
     return static_cast<u8>(results[action]);
 }
 
-u32 fogged(const Gpu& gpu, u32 colour, f32 depth) {
+u32 fogged(const Gpu& gpu, u32 color, f32 depth) {
     const Registers& r = gpu.registers;
-    if (bits(r[0x0E0], 0, 3) != 5) return colour;
+    if (bits(r[0x0E0], 0, 3) != 5) return color;
     const f32 f = clamp(curve(gpu.fog_lut.entries, bit(r[0x0E0], 16) ? 1 - depth : depth));
     const auto channel = [&](u32 low) {
-        return static_cast<u32>(clamp(bits(r[0x0E1], low, 8) * (1 - f) + bits(colour, low, 8) * f, 0, 255));
+        return static_cast<u32>(clamp(bits(r[0x0E1], low, 8) * (1 - f) + bits(color, low, 8) * f, 0, 255));
     };
-    return pack_color(channel(0), channel(8), channel(16), colour >> 24);
+    return pack_color(channel(0), channel(8), channel(16), color >> 24);
 }
 
 u32 blend(const Registers& r, const Vec4& s, const Vec4& t) {
@@ -50,13 +52,12 @@ u32 logic(u32 code, u32 s, u32 d) {
     return results[code % 16];
 }
 
-void write_colour(const Registers& r, std::span<u8> vram, u64 pixel, u32 colour) {
+void write_colour(const Registers& r, std::span<u8> vram, u64 pixel, u32 color) {
     const u32 code = bits(r[0x117], 16, 3);
     const ColorFormat format = color_format_from_code(code / 2 == 1 ? code ^ 1 : code);
     u8* bytes = &at_address_register(vram, r[0x11D])[pixel * bytes_per_pixel(format)];
     const u32 old = decode_pixel(format, bytes);
-    const u32 merged =
-        bit(r[0x100], 8) ? blend(r, unpack(colour), unpack(old)) : logic(r[0x102], colour, old);
+    const u32 merged = bit(r[0x100], 8) ? blend(r, unpack(color), unpack(old)) : logic(r[0x102], color, old);
     const auto channel = [&](u32 c) { return bits(bit(r[0x107], 8 + c) ? merged : old, 8 * c, 8); };
     encode_pixel(format, pack_color(channel(0), channel(1), channel(2), channel(3)), bytes);
 }
@@ -77,8 +78,8 @@ void merge(const Gpu& gpu, std::span<u8> vram, u64 pixel, f32 depth, const std::
         format == 3 && (bit(r[0x105], 0) || (write_mask != 0 && (r[0x106] & 0x777) != 0));
     if (!has_stencil && !in_front) return void(++stats.depth_failures);
 
-    const Vec4 colour = shade();
-    if (!passes(r[0x104], to_byte(colour[3]), bits(r[0x104], 8, 8))) return void(++stats.alpha_failures);
+    const Vec4 color = shade();
+    if (!passes(r[0x104], to_byte(color[3]), bits(r[0x104], 8, 8))) return void(++stats.alpha_failures);
     if (has_stencil) {
         const u32 reference = bits(r[0x105], 16, 8), mask = r[0x105] >> 24;
         const bool inside = passes(r[0x105], reference & mask, stored[3] & mask);
@@ -97,8 +98,7 @@ void merge(const Gpu& gpu, std::span<u8> vram, u64 pixel, f32 depth, const std::
         std::memcpy(stored, &value, depth_size);
     }
     if (r[0x113] == 0 || bits(r[0x107], 8, 4) == 0) return;
-    const u32 packed =
-        pack_color(to_byte(colour[0]), to_byte(colour[1]), to_byte(colour[2]), to_byte(colour[3]));
+    const u32 packed = pack_color(to_byte(color[0]), to_byte(color[1]), to_byte(color[2]), to_byte(color[3]));
     write_colour(r, vram, pixel, fogged(gpu, packed, depth));
     ++stats.pixels_written;
 }

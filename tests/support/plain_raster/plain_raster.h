@@ -9,5 +9,5 @@
 #include "gpu/raster/rasterizer.h"
 
 /// All buffers and textures must lie in `vram`, and the buffers must be whole tiles.
-RasterStats draw_plainly(const Gpu& gpu, std::span<u8> vram, const DrawArea& area,
-                         const AssembledTriangles& triangles);
+gpu::RasterStats draw_plainly(const gpu::Gpu& gpu, std::span<u8> vram, const gpu::DrawArea& area,
+                              const gpu::AssembledTriangles& triangles);

@@ -9,9 +9,9 @@
 namespace plain {
 
 using Vec3 = std::array<f32, 3>;
-using TextureColours = std::array<Vec4, 4>;
+using TextureColors = std::array<gpu::Vec4, 4>;
 
-inline constexpr Vec4 opaque_black{0, 0, 0, 1};
+inline constexpr gpu::Vec4 opaque_black{0, 0, 0, 1};
 
 /// A NaN gives the bound, and `clamp` its lower one.
 inline f32 at_least(f32 x, f32 bound) {
@@ -28,15 +28,15 @@ inline u32 to_byte(f32 unit) {
     return static_cast<u32>(clamp(unit * 255, 0, 255));
 }
 
-inline Vec4 unpack(u32 colour) {
-    return {bits(colour, 0, 8) / 255.0f, bits(colour, 8, 8) / 255.0f, bits(colour, 16, 8) / 255.0f,
-            (colour >> 24) / 255.0f};
+inline gpu::Vec4 unpack(u32 color) {
+    return {bits(color, 0, 8) / 255.0f, bits(color, 8, 8) / 255.0f, bits(color, 16, 8) / 255.0f,
+            (color >> 24) / 255.0f};
 }
 
 /// A table's curve at x in 0..1.
-inline f32 curve(std::span<const LutEntry> table, f32 x) {
+inline f32 curve(std::span<const gpu::LutEntry> table, f32 x) {
     const f32 position = x * table.size(), index = clamp(std::floor(position), 0, table.size() - 1);
-    const LutEntry entry = table[static_cast<size_t>(index)];
+    const gpu::LutEntry entry = table[static_cast<size_t>(index)];
     return entry.value + (position - index) * entry.difference;
 }
 
@@ -46,34 +46,34 @@ inline std::span<u8> at_address_register(std::span<u8> vram, u32 value) {
 
 class Texture {
 public:
-    Texture(const Registers& registers, std::span<u8> vram, u32 unit);
+    Texture(const gpu::Registers& registers, std::span<u8> vram, u32 unit);
 
     bool is_mipmapped() const { return levels > 1; }
 
     /// `slopes` are du/dx, dv/dx, du/dy and dv/dy.
-    Vec4 sample(f32 u, f32 v, const Vec4& slopes) const;
+    gpu::Vec4 sample(f32 u, f32 v, const gpu::Vec4& slopes) const;
 
 private:
-    Vec4 fetch(u32 level, i32 x, i32 y) const;
-    Vec4 sample_level(u32 level, f32 u, f32 v, bool linear) const;
+    gpu::Vec4 fetch(u32 level, i32 x, i32 y) const;
+    gpu::Vec4 sample_level(u32 level, f32 u, f32 v, bool linear) const;
 
     u32 border, width, height, parameters, detail, levels;
     std::vector<u32> texels;
 };
 
-Vec4 procedural(const Gpu& gpu, f32 u, f32 v);
+gpu::Vec4 procedural(const gpu::Gpu& gpu, f32 u, f32 v);
 
 struct Lighting {
-    Vec4 primary, secondary;
+    gpu::Vec4 primary, secondary;
 };
 
-Lighting light(const Gpu& gpu, Vec4 quaternion, Vec3 view, const TextureColours& textures);
+Lighting light(const gpu::Gpu& gpu, gpu::Vec4 quaternion, Vec3 view, const TextureColors& textures);
 
-Vec4 combine(const Registers& registers, const Vec4& primary, const TextureColours& textures,
-             const Lighting& lighting);
+gpu::Vec4 combine(const gpu::Registers& registers, const gpu::Vec4& primary, const TextureColors& textures,
+                  const Lighting& lighting);
 
 /// Tests and writes one fragment. `shade` is called only if its colour is needed.
-void merge(const Gpu& gpu, std::span<u8> vram, u64 pixel, f32 depth, const std::function<Vec4()>& shade,
-           RasterStats& stats);
+void merge(const gpu::Gpu& gpu, std::span<u8> vram, u64 pixel, f32 depth,
+           const std::function<gpu::Vec4()>& shade, gpu::RasterStats& stats);
 
 } // namespace plain

@@ -4,6 +4,8 @@
 #include "base/sat.h"
 #include "support/plain_raster/stages.h"
 
+using namespace gpu;
+
 namespace plain {
 namespace {
 
@@ -135,14 +137,14 @@ Vec4 Texture::sample(f32 u, f32 v, const Vec4& slopes) const {
     }
     const u32 level = static_cast<u32>(lambda);
     const bool linear = bit(parameters, lambda > 0 ? 2 : 1);
-    Vec4 colour;
+    Vec4 color;
     if (lambda > 0 && bit(parameters, 24))
-        colour = mix(sample_level(level, u, v, linear),
-                     sample_level(std::min(level + 1, levels - 1), u, v, linear), lambda - level);
+        color = mix(sample_level(level, u, v, linear),
+                    sample_level(std::min(level + 1, levels - 1), u, v, linear), lambda - level);
     else
-        colour = sample_level(static_cast<u32>(std::ceil(lambda + 0.5f) - 1), u, v, linear);
-    for (f32& channel : colour) channel = clamp(channel);
-    return colour;
+        color = sample_level(static_cast<u32>(std::ceil(lambda + 0.5f) - 1), u, v, linear);
+    for (f32& channel : color) channel = clamp(channel);
+    return color;
 }
 
 Vec4 procedural(const Gpu& gpu, f32 u, f32 v) {
@@ -163,13 +165,13 @@ Vec4 procedural(const Gpu& gpu, f32 u, f32 v) {
         bits(r[0x0AD], 0, 8);
     const bool interpolates = r[0x0AC] % 2 == 1 && bits(r[0x0AC], 0, 3) != 7;
     const auto entry = static_cast<u32>(clamp(interpolates ? std::floor(index) : std::round(index), 0, 255));
-    Vec4 colour = tables.colors[entry];
+    Vec4 color = tables.colors[entry];
     for (int c = 0; c < 4; ++c) {
-        if (interpolates) colour[c] += (index - entry) * tables.color_differences[entry][c];
-        colour[c] = clamp(colour[c] / 255);
+        if (interpolates) color[c] += (index - entry) * tables.color_differences[entry][c];
+        color[c] = clamp(color[c] / 255);
     }
-    if (bit(modes, 14)) colour[3] = clamp(curve(tables.alpha_map, map(bits(modes, 10, 4), u, v)));
-    return colour;
+    if (bit(modes, 14)) color[3] = clamp(curve(tables.alpha_map, map(bits(modes, 10, 4), u, v)));
+    return color;
 }
 
 } // namespace plain

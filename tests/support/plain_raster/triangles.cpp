@@ -4,6 +4,8 @@
 #include "gpu/formats/tiling.h"
 #include "support/plain_raster/stages.h"
 
+using namespace gpu;
+
 namespace plain {
 namespace {
 
@@ -92,23 +94,23 @@ struct Fragment {
 
     Vec4 shade(const Textures& textures) const {
         const Registers& r = gpu.registers;
-        TextureColours colours{opaque_black, opaque_black, opaque_black, opaque_black};
+        TextureColors colors{opaque_black, opaque_black, opaque_black, opaque_black};
         for (u32 unit = 0; unit < 3; ++unit) {
             if (textures[unit])
-                colours[unit] = sample(*textures[unit], unit == 2 && bit(r[0x080], 13) ? 1 : unit,
-                                       unit == 0 && bits(r[0x083], 28, 3) == 3);
+                colors[unit] = sample(*textures[unit], unit == 2 && bit(r[0x080], 13) ? 1 : unit,
+                                      unit == 0 && bits(r[0x083], 28, 3) == 3);
         }
         if (bit(r[0x080], 10)) {
             const u32 set = bit(r[0x080], 9) ? 2 : bits(r[0x080], 8, 1);
-            colours[3] = procedural(gpu, interpolate(coordinate(set, 0)), interpolate(coordinate(set, 1)));
+            colors[3] = procedural(gpu, interpolate(coordinate(set, 0)), interpolate(coordinate(set, 1)));
         }
-        Vec4 primary = interpolate_all(&WindowVertex::colour);
+        Vec4 primary = interpolate_all(&WindowVertex::color);
         for (f32& channel : primary) channel = clamp(channel);
         Lighting lighting{primary, opaque_black};
         if (bit(r[0x08F], 0) && !bit(r[0x1C6], 0))
             lighting = light(gpu, interpolate_all(&WindowVertex::quaternion),
-                             interpolate_all(&WindowVertex::view), colours);
-        return combine(r, primary, colours, lighting);
+                             interpolate_all(&WindowVertex::view), colors);
+        return combine(r, primary, colors, lighting);
     }
 };
 

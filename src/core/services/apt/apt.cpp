@@ -4,12 +4,14 @@
 
 #include "base/bytes.h"
 #include "base/log/log.h"
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
+#include "core/kernel/page_pool.h"
 #include "core/services/apt/font_block.h"
 #include "core/services/apt/mii.h"
-#include "core/services/page_pool.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -24,8 +26,8 @@ std::vector<u8> read_request_buffer(CommandBuffer request, u32 word, u32 size) {
 }
 
 /// Gives the title as many bytes as its first static buffer and `most` allow, and says where and how many.
-StaticBuffer deliver(CommandBuffer request, std::span<const u8> bytes, u32 most = UINT32_MAX) {
-    StaticBuffer buffer = static_buffer(request.memory, request.tls, 0);
+memory::StaticBuffer deliver(CommandBuffer request, std::span<const u8> bytes, u32 most = UINT32_MAX) {
+    memory::StaticBuffer buffer = static_buffer(request.memory, request.tls, 0);
     buffer.size = std::min({buffer.size, most, static_cast<u32>(bytes.size())});
     if (buffer.address != 0) request.memory.write_bytes(buffer.address, bytes.first(buffer.size));
     return buffer;
@@ -87,7 +89,7 @@ void cancel_parameter(System& system, CommandBuffer request) {
 std::optional<ObjectId> capture_memory(System& system, u32 requested_size) {
     auto& capture = system.apt.capture_memory;
     if (capture && capture->size >= requested_size) return capture->id;
-    const u64 size = align_up(std::max(requested_size, 1u), page_size);
+    const u64 size = align_up(std::max(requested_size, 1u), memory::page_size);
     if (size > UINT32_MAX) return std::nullopt;
     const auto block =
         create_service_block(system.kernel.objects, system.memory, "APT:capture", static_cast<u32>(size));
@@ -232,3 +234,5 @@ void set_parameter(System& system, AppletParameter parameter) {
     if (const auto event = system.kernel.resolve_handle(*system.apt.parameter_event))
         system.kernel.signal_event(*event);
 }
+
+} // namespace core

@@ -6,8 +6,10 @@
 #include <optional>
 #include <vector>
 
+#include "core/ipc/ipc.h"
 #include "core/services/apt/keyboard.h"
-#include "core/services/ipc.h"
+
+namespace core {
 
 namespace applet_id {
 inline constexpr u32 home_menu = 0x101;
@@ -62,3 +64,5 @@ bool apt_handle(System& system, CommandBuffer request, u32 header);
 
 /// Replaces the parameter that waits, and wakes the title.
 void set_parameter(System& system, AppletParameter parameter);
+
+} // namespace core

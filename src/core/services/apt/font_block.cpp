@@ -3,10 +3,12 @@
 #include "base/bytes.h"
 #include "base/files.h"
 #include "base/log/log.h"
-#include "core/services/page_pool.h"
+#include "core/kernel/page_pool.h"
 #include "core/services/shared_font/shared_font.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -38,16 +40,19 @@ std::optional<MappedFont> map_shared_font(System& system) {
     auto image = dump ? *dump : shared_font_image(0);
     const auto physical = take_pages(system.memory, FcramRegion::base, image.size(), PageSearch::upwards);
     if (!physical) return std::nullopt;
-    const u32 address = system.kernel.linear_base + (*physical - fcram_base);
-    const auto size = static_cast<u32>(align_up(image.size(), page_size));
+    const u32 address = system.kernel.linear_base + (*physical - memory::fcram_base);
+    const auto size = static_cast<u32>(align_up(image.size(), memory::page_size));
     if (!dump) image = shared_font_image(address);
     base::store(image.data(), status_loaded);
 
     const SharedMemory block{
         .name = "SharedFont", .address = address, .size = size, .physical_address = *physical};
     const Handle handle = system.kernel.create_object(block, block.name).handle;
-    system.memory.map_physical(address, *physical, size, permission::read, MemoryState::Shared);
+    system.memory.map_physical(address, *physical, size, memory::permission::read,
+                               memory::MemoryState::Shared);
     write_physical(system.memory, *physical, image);
     logger.info("mapped the shared font at 0x{:08X} ({} KiB)", address, image.size() / 1024);
     return MappedFont{address, handle};
 }
+
+} // namespace core

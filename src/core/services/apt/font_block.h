@@ -3,5 +3,9 @@
 
 #include "core/services/apt/apt.h"
 
+namespace core {
+
 /// Nothing for a dump that holds no font, and when there is no room.
 std::optional<MappedFont> map_shared_font(System& system);
+
+} // namespace core

@@ -12,6 +12,8 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::keyboard"};
@@ -26,9 +28,9 @@ constexpr size_t label_units = 17, hint_units = 65;
 constexpr u64 max_length_without_memory = 64;
 
 /// Up to the first zero unit.
-std::string decode_text(const u8* bytes, size_t most_units) {
+std::string decode_text(const u8* bytes, size_t max_units) {
     std::u16string units;
-    for (size_t i = 0; i < most_units && base::load<char16_t>(bytes + 2 * i) != 0; ++i)
+    for (size_t i = 0; i < max_units && base::load<char16_t>(bytes + 2 * i) != 0; ++i)
         units += base::load<char16_t>(bytes + 2 * i);
     return base::to_utf8(units);
 }
@@ -54,14 +56,16 @@ u64 units_that_fit(const SharedMemory& block) {
     return std::max(block.size / 2, 1u) - 1;
 }
 
-std::string read_initial_text(const Memory& memory, const SharedMemory& block, u32 offset, u64 max_length) {
+std::string read_initial_text(const memory::Memory& memory, const SharedMemory& block, u32 offset,
+                              u64 max_length) {
     if (offset >= block.size) return {};
     const u64 units = std::min<u64>((block.size - offset) / 2, max_length + 1);
     const u8* bytes = memory.physical.host_pointer(block.physical_address + offset, 2 * units);
     return bytes ? decode_text(bytes, units) : "";
 }
 
-KeyboardRequest read_request(const Memory& memory, const std::vector<u8>& config, const SharedMemory* block) {
+KeyboardRequest read_request(const memory::Memory& memory, const std::vector<u8>& config,
+                             const SharedMemory* block) {
     base::ByteReader reader(config);
     KeyboardRequest request{.hint = decode_text(&config[field::hint], hint_units),
                             .max_length = reader.at<u16>(field::max_length),
@@ -120,3 +124,5 @@ void keyboard_applet_answer(System& system, std::string_view text, size_t button
     set_parameter(system, {applet_id::keyboard, applet_id::application, AppletSignal::wake_up_by_exit,
                            std::move(config)});
 }
+
+} // namespace core

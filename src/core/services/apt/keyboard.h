@@ -8,6 +8,8 @@
 
 #include "core/kernel/object.h"
 
+namespace core {
+
 struct System;
 
 /// Which texts the title accepts.
@@ -37,3 +39,5 @@ void keyboard_applet_start(System& system, std::vector<u8> config, std::optional
 
 /// Closes the keyboard with the text and the button at that position. Does nothing when no request waits.
 void keyboard_applet_answer(System& system, std::string_view text, size_t button);
+
+} // namespace core

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "base/bytes.h"
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
+
+namespace core {
 
 namespace {
 
@@ -50,3 +52,5 @@ std::vector<u8> mii_selector_result() {
     base::store(&result[mii_offset], console_mii());
     return result;
 }
+
+} // namespace core

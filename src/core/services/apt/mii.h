@@ -5,5 +5,9 @@
 
 #include "base/types.h"
 
+namespace core {
+
 /// The 132 bytes that the applet hands back.
 std::vector<u8> mii_selector_result();
+
+} // namespace core

@@ -3,6 +3,8 @@
 #include "base/bytes.h"
 #include "base/log/log.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::dsp_aac"};
@@ -35,3 +37,5 @@ std::array<u8, 32> decode_aac_frame(std::span<const u8> request) {
     }
     return std::bit_cast<std::array<u8, 32>>(message);
 }
+
+} // namespace core

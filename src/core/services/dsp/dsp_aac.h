@@ -8,5 +8,9 @@
 
 #include "base/types.h"
 
+namespace core {
+
 /// The reply to a request of up to 32 bytes.
 std::array<u8, 32> decode_aac_frame(std::span<const u8> request);
+
+} // namespace core

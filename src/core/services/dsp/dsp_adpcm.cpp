@@ -4,6 +4,8 @@
 
 #include "base/sat.h"
 
+namespace core {
+
 namespace {
 
 constexpr u32 frame_bytes = 8;
@@ -47,3 +49,5 @@ void decode_adpcm(std::span<const u8> encoded, u32 sample_count, const AdpcmCoef
     }
     cache = AdpcmCache{{encoded.begin(), encoded.end()}, sample_count, coefficients, history_before, history};
 }
+
+} // namespace core

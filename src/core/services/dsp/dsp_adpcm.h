@@ -9,6 +9,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 /// Eight pairs; a frame's header chooses one.
 using AdpcmCoefficients = std::array<i16, 16>;
 /// The last decoded sample, then the one before it.
@@ -30,3 +32,5 @@ u64 adpcm_size(u32 sample_count);
 /// `cache` tells what `decoded` holds, before and after.
 void decode_adpcm(std::span<const u8> encoded, u32 sample_count, const AdpcmCoefficients& coefficients,
                   AdpcmHistory& history, std::vector<i16>& decoded, std::optional<AdpcmCache>& cache);
+
+} // namespace core

@@ -1,13 +1,15 @@
 #include "core/services/dsp/dsp_render.h"
 #include "core/services/dsp/dsp_service.h"
 
+namespace core {
+
 namespace {
 
-constexpr size_t most_host_samples = 32768;
+constexpr size_t max_host_samples = 32768;
 
 } // namespace
 
-void dsp_frame_tick(DspState& dsp, Memory& memory) {
+void dsp_frame_tick(DspState& dsp, memory::Memory& memory) {
     if (!dsp.running) return;
     const DspRegion region = pick_dsp_region(memory);
     const DspFrame frame =
@@ -15,5 +17,7 @@ void dsp_frame_tick(DspState& dsp, Memory& memory) {
 
     HostSampleBuffer& samples = dsp.host_samples;
     samples.insert(samples.end(), frame.begin(), frame.end());
-    if (samples.size() > most_host_samples) samples.erase(samples.begin(), samples.end() - most_host_samples);
+    if (samples.size() > max_host_samples) samples.erase(samples.begin(), samples.end() - max_host_samples);
 }
+
+} // namespace core

@@ -6,6 +6,8 @@
 #include "base/log/log.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::dsp_voices"};
@@ -19,7 +21,7 @@ u32 newer_of(u16 first, u16 second) {
 
 } // namespace
 
-DspRegion pick_dsp_region(Memory& memory) {
+DspRegion pick_dsp_region(memory::Memory& memory) {
     const u16 first = bus_read16(memory, DspRegion{0}.at(dsp_word::frame_counter));
     const u16 second = bus_read16(memory, DspRegion{1}.at(dsp_word::frame_counter));
     const DspRegion region{newer_of(first, second)};
@@ -27,15 +29,17 @@ DspRegion pick_dsp_region(Memory& memory) {
     return region;
 }
 
-u32 read_dsp_u32(Memory& memory, u32 address) {
+u32 read_dsp_u32(memory::Memory& memory, u32 address) {
     return std::rotl(bus_read32(memory, address), 16);
 }
 
-void write_dsp_u32(Memory& memory, u32 address, u32 value) {
+void write_dsp_u32(memory::Memory& memory, u32 address, u32 value) {
     bus_write32(memory, address, std::rotl(value, 16));
 }
 
-f32 read_dsp_gain(Memory& memory, u32 address) {
+f32 read_dsp_gain(memory::Memory& memory, u32 address) {
     const auto gain = std::bit_cast<f32>(bus_read32(memory, address));
     return std::isfinite(gain) ? gain : 0;
 }
+
+} // namespace core

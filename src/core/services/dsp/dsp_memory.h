@@ -7,7 +7,11 @@
 #include "base/types.h"
 #include "core/stereo_sample.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
 
 inline constexpr size_t dsp_voice_count = 24;
 /// Samples of one audio frame.
@@ -54,11 +58,13 @@ struct DspRegion {
 };
 
 /// The region that the title finished last, by the two frame counters.
-DspRegion pick_dsp_region(Memory& memory);
+DspRegion pick_dsp_region(memory::Memory& memory);
 
 /// Addresses, lengths and positions are stored with their high half first.
-u32 read_dsp_u32(Memory& memory, u32 address);
-void write_dsp_u32(Memory& memory, u32 address, u32 value);
+u32 read_dsp_u32(memory::Memory& memory, u32 address);
+void write_dsp_u32(memory::Memory& memory, u32 address, u32 value);
 
 /// A gain or a volume; what is not a finite number counts as 0.
-f32 read_dsp_gain(Memory& memory, u32 address);
+f32 read_dsp_gain(memory::Memory& memory, u32 address);
+
+} // namespace core

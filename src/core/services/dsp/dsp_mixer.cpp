@@ -6,6 +6,8 @@
 #include "base/sat.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::dsp_mixer"};
@@ -19,7 +21,7 @@ constexpr Setting volume_settings[] = {{4, 16}, {8, 24}, {12, 25}};
 constexpr Setting aux_settings[] = {{40, 8}, {42, 9}};
 constexpr Setting output_setting = {22, 26};
 
-void apply_mixer_config(DspMixer& mixer, Memory& memory, u32 config) {
+void apply_mixer_config(DspMixer& mixer, memory::Memory& memory, u32 config) {
     const u32 changes = bus_read32(memory, config);
     if (changes == 0) return;
     const auto before = std::tuple(mixer.volumes, mixer.aux_enabled, mixer.output);
@@ -40,7 +42,7 @@ void apply_mixer_config(DspMixer& mixer, Memory& memory, u32 config) {
 }
 
 /// Hands the bus to the title at one address and takes its processed samples from the other.
-void exchange_with_title(DspBus& bus, Memory& memory, u32 fresh, u32 processed) {
+void exchange_with_title(DspBus& bus, memory::Memory& memory, u32 fresh, u32 processed) {
     u32 index = 0;
     for (DspChannel& channel : bus) {
         for (i32& sample : channel) {
@@ -66,7 +68,7 @@ void add_bus(DspFrame& frame, const DspBus& bus, f32 volume, DspOutput output) {
 
 } // namespace
 
-DspFrame mix_dsp_output(DspMixer& mixer, Memory& memory, DspRegion region, const DspMixes& voices) {
+DspFrame mix_dsp_output(DspMixer& mixer, memory::Memory& memory, DspRegion region, const DspMixes& voices) {
     apply_mixer_config(mixer, memory, region.at(dsp_word::mixer_config));
 
     mixer.mix = voices;
@@ -83,3 +85,5 @@ DspFrame mix_dsp_output(DspMixer& mixer, Memory& memory, DspRegion region, const
         write_word(memory, region.other().at(dsp_word::output_samples), n, std::bit_cast<u32>(frame[n]));
     return frame;
 }
+
+} // namespace core

@@ -4,6 +4,8 @@
 
 #include "core/services/dsp/dsp_memory.h"
 
+namespace core {
+
 enum class DspOutput : u8 { Mono, Stereo };
 
 struct DspMixer {
@@ -16,4 +18,6 @@ struct DspMixer {
 };
 
 /// Reads settings and processed buses from `region`; writes the fresh buses and the frame to the other one.
-DspFrame mix_dsp_output(DspMixer& mixer, Memory& memory, DspRegion region, const DspMixes& voices);
+DspFrame mix_dsp_output(DspMixer& mixer, memory::Memory& memory, DspRegion region, const DspMixes& voices);
+
+} // namespace core

@@ -7,12 +7,14 @@
 #include "base/sat.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 /// The samples of a voice's current buffer. What is not in memory is silence.
 class SampleSource {
 public:
-    SampleSource(const DspVoice& voice, const PhysicalMemory& memory)
+    SampleSource(const DspVoice& voice, const memory::PhysicalMemory& memory)
         : buffer(voice.current.value_or(QueuedBuffer{})), decoded(voice.decoded), physical(memory),
           width(buffer.format == SampleFormat::Pcm16 ? 2 : 1), stride(buffer.stereo ? 2 * width : width),
           last(std::max(buffer.length, 1u) - 1),
@@ -39,7 +41,7 @@ private:
 
     const QueuedBuffer buffer;
     const std::span<const i16> decoded;
-    const PhysicalMemory& physical;
+    const memory::PhysicalMemory& physical;
     const u32 width, stride;
     const u64 last;
     const u8* const whole;
@@ -50,7 +52,7 @@ i16 between(i16 from, i16 to, f64 fraction) {
 }
 
 /// Plays the current buffer into `output` until one of the two ends; gives the number of samples written.
-size_t play_buffer(DspVoice& voice, const PhysicalMemory& physical, std::span<StereoSample> output) {
+size_t play_buffer(DspVoice& voice, const memory::PhysicalMemory& physical, std::span<StereoSample> output) {
     const SampleSource source(voice, physical);
     const bool interpolates = voice.interpolation != VoiceInterpolation::Off;
     f64 fraction = voice.position_fraction;
@@ -75,7 +77,7 @@ size_t play_buffer(DspVoice& voice, const PhysicalMemory& physical, std::span<St
 }
 
 /// Skips buffers with nothing to play. An empty loop would be taken for ever, so it counts as no data.
-bool find_samples(DspVoice& voice, const PhysicalMemory& physical) {
+bool find_samples(DspVoice& voice, const memory::PhysicalMemory& physical) {
     while (voice.samples_left == 0) {
         if (!take_next_buffer(voice, physical)) return false;
         if (voice.current->looping && voice.buffer_length == 0) return false;
@@ -84,7 +86,7 @@ bool find_samples(DspVoice& voice, const PhysicalMemory& physical) {
 }
 
 /// Fills the voice's output and gives the number of samples that are not padding.
-size_t render_voice(DspVoice& voice, const PhysicalMemory& physical) {
+size_t render_voice(DspVoice& voice, const memory::PhysicalMemory& physical) {
     voice.frame_output = {};
     const bool seamless = std::exchange(voice.ended_at_frame_end, false) && !voice.queue.empty();
     if (voice.samples_left == 0 && !seamless) {
@@ -170,7 +172,7 @@ void mix_voice(DspVoice& voice, DspMixes& mixes) {
 
 } // namespace
 
-DspMixes process_dsp_voices(std::span<DspVoice> voices, Memory& memory, DspRegion region) {
+DspMixes process_dsp_voices(std::span<DspVoice> voices, memory::Memory& memory, DspRegion region) {
     DspMixes mixes{};
     for (u32 index = 0; index < std::min(voices.size(), dsp_voice_count); ++index) {
         DspVoice& voice = voices[index];
@@ -181,3 +183,5 @@ DspMixes process_dsp_voices(std::span<DspVoice> voices, Memory& memory, DspRegio
     }
     return mixes;
 }
+
+} // namespace core

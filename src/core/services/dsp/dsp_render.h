@@ -5,5 +5,9 @@
 
 #include "core/services/dsp/dsp_voice.h"
 
+namespace core {
+
 /// One frame of all voices: their settings are read from `region`, their statuses written to the other one.
-DspMixes process_dsp_voices(std::span<DspVoice> voices, Memory& memory, DspRegion region);
+DspMixes process_dsp_voices(std::span<DspVoice> voices, memory::Memory& memory, DspRegion region);
+
+} // namespace core

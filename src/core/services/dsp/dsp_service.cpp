@@ -7,10 +7,12 @@
 #include "base/bytes.h"
 #include "base/log/log.h"
 #include "core/gpu_view.h"
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 #include "core/services/dsp/dsp_aac.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -19,8 +21,8 @@ constexpr base::Log logger{"morvek_core::services::dsp"};
 static_assert(dsp_sample_rate == f64{cycles_per_second} * dsp_frame_length / service_period);
 
 constexpr u32 audio_pipe = 2, binary_pipe = 3;
-constexpr u32 longest_pipe_write = 4096;
-constexpr size_t most_bytes_logged = 32;
+constexpr u32 max_pipe_write_length = 4096;
+constexpr size_t max_bytes_logged = 32;
 
 enum class StateChange : u8 { initialize, shut_down, wake_up, sleep };
 
@@ -58,9 +60,9 @@ void change_state(DspState& dsp, StateChange change) {
 
 void write_pipe(System& system, CommandBuffer request) {
     const u32 pipe = request[1], size = request[2];
-    const auto message = read_buffer(system.memory, request[4], std::min(size, longest_pipe_write));
+    const auto message = read_buffer(system.memory, request[4], std::min(size, max_pipe_write_length));
     logger.debug("dsp: pipe {} got {} bytes, {:02X}", pipe, size,
-                 fmt::join(std::span(message).first(std::min(message.size(), most_bytes_logged)), " "));
+                 fmt::join(std::span(message).first(std::min(message.size(), max_bytes_logged)), " "));
     if (size != 0 && pipe == audio_pipe) {
         change_state(system.dsp, StateChange{message[0]});
         raise_dsp_interrupt(system);
@@ -188,3 +190,5 @@ void raise_dsp_interrupt(System& system) {
     if (dsp.semaphore_event) system.kernel.signal_event(*dsp.semaphore_event);
     for (const ObjectId event : dsp.interrupt_events) system.kernel.signal_event(event);
 }
+
+} // namespace core

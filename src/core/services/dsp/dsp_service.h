@@ -6,16 +6,14 @@
 #include <optional>
 #include <vector>
 
+#include "core/ipc/ipc.h"
 #include "core/services/dsp/dsp_mixer.h"
 #include "core/services/dsp/dsp_voice.h"
-#include "core/services/ipc.h"
+
+namespace core {
 
 /// 160 samples every service period.
 inline constexpr f64 dsp_sample_rate = 32728.498046875;
-
-/// What waits to be heard, the oldest first. The front end takes all of it after each video frame; when
-/// nobody does, only the last second is kept.
-using HostSampleBuffer = std::vector<StereoSample>;
 
 struct DspState {
     bool component_loaded = false;
@@ -37,7 +35,9 @@ struct DspState {
 bool dsp_service(System& system, CommandBuffer request, u32 header);
 
 /// One audio frame; nothing while the processor is stopped.
-void dsp_frame_tick(DspState& dsp, Memory& memory);
+void dsp_frame_tick(DspState& dsp, memory::Memory& memory);
 
 /// After each audio frame, and after each message to the processor.
 void raise_dsp_interrupt(System& system);
+
+} // namespace core

@@ -6,11 +6,13 @@
 #include "base/log/log.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::dsp_voices"};
 
-void decode_current_buffer(DspVoice& voice, const PhysicalMemory& physical) {
+void decode_current_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
     const QueuedBuffer& buffer = *voice.current;
     if (buffer.format == SampleFormat::Adpcm) {
         const u64 size = adpcm_size(buffer.length);
@@ -27,7 +29,7 @@ void decode_current_buffer(DspVoice& voice, const PhysicalMemory& physical) {
 
 } // namespace
 
-bool take_next_buffer(DspVoice& voice, const PhysicalMemory& physical) {
+bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
     const auto next = std::ranges::min_element(voice.queue, {}, &QueuedBuffer::buffer_id);
     if (next == voice.queue.end()) return false;
     const QueuedBuffer& buffer = voice.current.emplace(*next);
@@ -57,7 +59,7 @@ void stop_voice_for_lack_of_data(DspVoice& voice) {
     voice.play_position = 0;
 }
 
-void write_voice_status(DspVoice& voice, Memory& memory, u32 address) {
+void write_voice_status(DspVoice& voice, memory::Memory& memory, u32 address) {
     bus_write8(memory, address + 0, voice.enabled);
     bus_write8(memory, address + 1, std::exchange(voice.buffer_changed, false));
     bus_write16(memory, address + 2, voice.sync);
@@ -65,3 +67,5 @@ void write_voice_status(DspVoice& voice, Memory& memory, u32 address) {
     bus_write16(memory, address + 8, voice.current_buffer_id);
     bus_write16(memory, address + 10, voice.previous_buffer_id);
 }
+
+} // namespace core

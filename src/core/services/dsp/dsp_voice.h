@@ -8,7 +8,11 @@
 #include "core/services/dsp/dsp_adpcm.h"
 #include "core/services/dsp/dsp_memory.h"
 
+namespace memory {
 struct PhysicalMemory;
+}
+
+namespace core {
 
 enum class SampleFormat : u8 { Pcm8, Pcm16, Adpcm };
 
@@ -96,12 +100,14 @@ struct DspVoice {
 };
 
 /// Takes the changes that the title announced for voice `index` in a region, and clears the announcement.
-void apply_voice_config(DspVoice& voice, Memory& memory, DspRegion region, u32 index);
+void apply_voice_config(DspVoice& voice, memory::Memory& memory, DspRegion region, u32 index);
 
 /// Starts the queued buffer with the smallest id. False, and nothing changes, when there is none.
-bool take_next_buffer(DspVoice& voice, const PhysicalMemory& physical);
+bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical);
 
 void stop_voice_for_lack_of_data(DspVoice& voice);
 
 /// Reports to the title; a change of buffer is told once.
-void write_voice_status(DspVoice& voice, Memory& memory, u32 address);
+void write_voice_status(DspVoice& voice, memory::Memory& memory, u32 address);
+
+} // namespace core

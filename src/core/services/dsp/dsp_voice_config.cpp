@@ -10,6 +10,8 @@
 #include "base/log/log.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::dsp_voices"};
@@ -51,10 +53,10 @@ constexpr u32 size = 20, count = 4;
 } // namespace entry
 
 // A title may go on announcing buffers to a voice that never plays them.
-constexpr size_t longest_queue = 4096;
+constexpr size_t max_queue_length = 4096;
 
 struct VoiceConfig {
-    Memory& memory;
+    memory::Memory& memory;
     u32 start;
     u32 changes;
 
@@ -87,7 +89,7 @@ void take_playback(DspVoice& voice, const VoiceConfig& config) {
     }
 }
 
-void take_coefficients(DspVoice& voice, Memory& memory, u32 address) {
+void take_coefficients(DspVoice& voice, memory::Memory& memory, u32 address) {
     for (u32 i = 0; i < voice.adpcm_coefficients.size(); ++i)
         voice.adpcm_coefficients[i] = static_cast<i16>(bus_read16(memory, address + 2 * i));
 }
@@ -147,11 +149,11 @@ void resize_playing_buffer(DspVoice& voice, u32 length) {
 void enqueue(DspVoice& voice, QueuedBuffer buffer) {
     buffer.format = voice.format;
     buffer.stereo = voice.stereo;
-    if (voice.queue.size() >= longest_queue) {
+    if (voice.queue.size() >= max_queue_length) {
         const auto unplayed = std::ranges::find(voice.queue, false, &QueuedBuffer::played);
         voice.queue.erase(unplayed != voice.queue.end() ? unplayed : voice.queue.begin());
-    } else if (voice.queue.size() + 1 == longest_queue) {
-        logger.warn("dsp: a voice has {} buffers queued; from now on the oldest give way", longest_queue);
+    } else if (voice.queue.size() + 1 == max_queue_length) {
+        logger.warn("dsp: a voice has {} buffers queued; from now on the oldest give way", max_queue_length);
     }
     voice.queue.push_back(buffer);
 }
@@ -199,7 +201,7 @@ void log_voice(const DspVoice& voice, u32 index) {
 
 } // namespace
 
-void apply_voice_config(DspVoice& voice, Memory& memory, DspRegion region, u32 index) {
+void apply_voice_config(DspVoice& voice, memory::Memory& memory, DspRegion region, u32 index) {
     const u32 start = region.voice_config(index);
     const VoiceConfig config{memory, start, bus_read32(memory, start)};
     if (config.changes == 0) return;
@@ -219,3 +221,5 @@ void apply_voice_config(DspVoice& voice, Memory& memory, DspRegion region, u32 i
 
     if (voice.enabled != was_enabled || voice.queue.size() > was_queued) log_voice(voice, index);
 }
+
+} // namespace core

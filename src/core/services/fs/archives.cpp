@@ -9,6 +9,8 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 using Path = std::filesystem::path;
@@ -174,3 +176,5 @@ void delete_extra_data(System& system, CommandBuffer request) {
 }
 
 } // namespace archive_command
+
+} // namespace core

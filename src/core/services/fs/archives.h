@@ -6,6 +6,8 @@
 #include "core/services/fs/results.h"
 #include "core/services/fs/service.h"
 
+namespace core {
+
 /// Fails for a host archive that the title has yet to format or create. It is not put into the table.
 FsOutcome<OpenArchive> locate_archive(System& system, ArchiveId id, std::span<const u8> path);
 
@@ -23,3 +25,5 @@ void create_extra_data(System& system, CommandBuffer request);
 void delete_extra_data(System& system, CommandBuffer request);
 
 } // namespace archive_command
+
+} // namespace core

@@ -7,6 +7,8 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 /// As the title reads it. Each name is followed by at least one zero.
@@ -67,3 +69,5 @@ constexpr Command commands[] = {
 bool fs_directory_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

@@ -3,13 +3,15 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "core/gpu_view.h"
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/log.h"
 #include "core/services/fs/sessions.h"
 #include "fs/region.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -18,8 +20,8 @@ using file_source::Layered;
 using file_source::Owned;
 
 /// As much as a console has memory.
-constexpr u32 largest_write = 256 << 20;
-constexpr u32 largest_read_buffer = 4 << 20;
+constexpr u32 max_write_size = 256 << 20;
+constexpr u32 max_read_buffer_size = 4 << 20;
 
 constexpr u32 mapped_buffer_descriptor(u32 size, u32 permissions) {
     return size << 4 | 8 | permissions << 1;
@@ -48,7 +50,7 @@ u64 size_of(const FileSource& source) {
 /// Carries `size` bytes, which the file has by its own account, to the title. Each call gives the count.
 struct Transfer {
     u32 operator()(const file_source::ImageRange& range) const {
-        const auto bytes = base::slice(range.image->bytes(), saturating_add(range.start, offset), size);
+        const auto bytes = base::slice(range.image->bytes(), fs::saturating_add(range.start, offset), size);
         if (!bytes) fs_log.warn("fs: read past the end of the ROM image");
         return bytes ? deliver(0, *bytes) : 0;
     }
@@ -70,10 +72,10 @@ struct Transfer {
     }
 
     u32 through_buffer(auto read_at) const {
-        std::vector<u8> buffer(std::min(size, largest_read_buffer));
+        std::vector<u8> buffer(std::min(size, max_read_buffer_size));
         u32 done = 0;
         while (done < size) {
-            const std::span piece(buffer.data(), std::min(size - done, largest_read_buffer));
+            const std::span piece(buffer.data(), std::min(size - done, max_read_buffer_size));
             const size_t count = read_at(offset + done, piece);
             done += deliver(done, piece.first(count));
             if (count < piece.size()) break;
@@ -114,13 +116,13 @@ void read_file(System& system, CommandBuffer request) {
     const OpenFile* file = file_of(service, request);
     const u32 count = file ? read_into_guest(system, file->source, offset, size, destination) : 0;
     reply(request, fs_result::success, {count},
-          {mapped_buffer_descriptor(size, permission::write), destination});
+          {mapped_buffer_descriptor(size, memory::permission::write), destination});
     wait_for_medium(system, host_file_of(service, request) ? service.host_busy_until : service.rom_busy_until,
                     count);
 }
 
-FsOutcome<> write_from_guest(Memory& memory, const HostFile& host, u64 offset, u32 size, u32 source) {
-    if (size > largest_write) {
+FsOutcome<> write_from_guest(memory::Memory& memory, const HostFile& host, u64 offset, u32 size, u32 source) {
+    if (size > max_write_size) {
         host_archive_log.error("fs: writing {} failed: {} bytes are more than a title has",
                                base::path_to_text(host.path), size);
         return fs_result::host_failure;
@@ -138,7 +140,7 @@ void write_file(System& system, CommandBuffer request) {
     const auto outcome =
         host ? write_from_guest(system.memory, *host, request.wide(1), size, source) : FsOutcome<>{};
     reply(request, code_of(outcome), {host && outcome ? size : 0},
-          {mapped_buffer_descriptor(size, permission::read), source});
+          {mapped_buffer_descriptor(size, memory::permission::read), source});
 }
 
 void get_size(System& system, CommandBuffer request) {
@@ -188,3 +190,5 @@ bool fs_file_handle(System& system, CommandBuffer request, u32 header) {
     }
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

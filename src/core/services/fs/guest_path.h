@@ -7,7 +7,11 @@
 
 #include "base/types.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
 
 enum class PathType : u32 { empty = 1, binary, ascii, utf16 };
 
@@ -21,10 +25,12 @@ struct GuestPath {
 };
 
 /// A path that is no text gives a description of itself in angle brackets.
-std::string read_fs_path(Memory& memory, GuestPath path);
+std::string read_fs_path(memory::Memory& memory, GuestPath path);
 
 /// 1024 bytes at most.
-std::vector<u8> read_archive_path(Memory& memory, u32 size, u32 address);
+std::vector<u8> read_archive_path(memory::Memory& memory, u32 size, u32 address);
 
 /// "[01, 0A]".
 std::string byte_list_text(std::span<const u8> bytes);
+
+} // namespace core

@@ -8,6 +8,8 @@
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
 
+namespace core {
+
 namespace {
 
 using Path = std::filesystem::path;
@@ -202,3 +204,5 @@ FsOutcome<> host_file_set_size(const Path& file, u64 size) {
     ensure_parent_of(file);
     return on_host(base::set_file_size(file, size));
 }
+
+} // namespace core

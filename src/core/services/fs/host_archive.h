@@ -11,6 +11,8 @@
 #include "core/services/fs/results.h"
 #include "core/services/fs/service.h"
 
+namespace core {
+
 /// What the title formatted an archive with. It can ask for that again; no limit is enforced.
 struct FormatInfo {
     u32 total_size = 0;
@@ -52,3 +54,5 @@ size_t host_file_read_at(const std::filesystem::path& file, u64 offset, std::spa
 /// These two make the file again, with its folders, when it was deleted while open.
 FsOutcome<> host_file_write_at(const std::filesystem::path& file, u64 offset, std::span<const u8> bytes);
 FsOutcome<> host_file_set_size(const std::filesystem::path& file, u64 size);
+
+} // namespace core

@@ -5,6 +5,8 @@
 
 #include "base/text.h"
 
+namespace core {
+
 namespace {
 
 using Path = std::filesystem::path;
@@ -106,14 +108,14 @@ bool is_plain_host_name(std::string_view name, bool on_windows) {
 }
 
 FsOutcome<Path> host_archive_resolve(const Path& folder, std::string_view path) {
-    if (path.size() > longest_path) return fs_result::invalid_path;
+    if (path.size() > max_path_length) return fs_result::invalid_path;
     if (auto resolved = append_plain_names(folder, split_elements(std::string(path))))
         return std::move(*resolved);
     return fs_result::invalid_path;
 }
 
 std::optional<Path> rebase_host_path(const Path& saved, const Path& user_dir) {
-    if (saved.native().size() > longest_path) return std::nullopt;
+    if (saved.native().size() > max_path_length) return std::nullopt;
     const Elements elements = downward_elements(saved);
     const Elements own = downward_elements(user_dir);
     const bool is_own = saved.has_root_directory() == user_dir.has_root_directory() &&
@@ -122,3 +124,5 @@ std::optional<Path> rebase_host_path(const Path& saved, const Path& user_dir) {
     if (!tail) return std::nullopt;
     return append_plain_names(user_dir, std::span(elements).subspan(*tail));
 }
+
+} // namespace core

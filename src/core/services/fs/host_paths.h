@@ -9,8 +9,10 @@
 #include "base/environment.h"
 #include "core/services/fs/results.h"
 
+namespace core {
+
 /// No host takes a longer path, and this keeps the work on one small.
-inline constexpr u32 longest_path = 0x8000;
+inline constexpr u32 max_path_length = 0x8000;
 
 std::filesystem::path savedata_dir(const std::filesystem::path& user_dir, u64 program_id);
 std::filesystem::path extdata_dir(const std::filesystem::path& user_dir, u64 id, bool shared);
@@ -32,3 +34,5 @@ FsOutcome<std::filesystem::path> host_archive_resolve(const std::filesystem::pat
 /// Nothing when no archive's folder can be made out in it.
 std::optional<std::filesystem::path> rebase_host_path(const std::filesystem::path& saved,
                                                       const std::filesystem::path& user_dir);
+
+} // namespace core

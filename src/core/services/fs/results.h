@@ -4,6 +4,8 @@
 #include "base/result.h"
 #include "core/result_code.h"
 
+namespace core {
+
 namespace fs_result {
 
 inline constexpr ResultCode success{0};
@@ -36,3 +38,5 @@ template <class T> ResultCode code_of(const FsOutcome<T>& outcome) {
 template <class T> std::string outcome_text(const FsOutcome<T>& outcome) {
     return outcome ? "ok" : "failed, " + debug_text(outcome.error());
 }
+
+} // namespace core

@@ -5,6 +5,8 @@
 
 #include "core/system.h"
 
+namespace core {
+
 namespace {
 
 /// The part of a title that a path names.
@@ -41,7 +43,7 @@ std::optional<OpenFile> open_nand_archive(const BootConfig& config, u64 program_
     return OpenFile{fmt::format("nand:/{}", archive->name), file_source::Owned{std::move(image)}};
 }
 
-std::optional<OpenFile> open_romfs(const Ncch& partition, std::string_view name) {
+std::optional<OpenFile> open_romfs(const fs::Ncch& partition, std::string_view name) {
     const auto opened = [&](u64 size, FileSource source) {
         fs_log.debug("fs: opened {}, {} MiB", name, size >> 20);
         return OpenFile{std::string(name), std::move(source)};
@@ -56,7 +58,7 @@ std::optional<OpenFile> open_romfs(const Ncch& partition, std::string_view name)
     return opened(size, file_source::ImageRange{partition.image, start, size});
 }
 
-std::optional<OpenFile> open_code(const Ncch& game) {
+std::optional<OpenFile> open_code(const fs::Ncch& game) {
     const auto code = game.exefs_section(".code");
     if (!code) return std::nullopt;
     return OpenFile{"exefs:/.code", file_source::Owned{{code->begin(), code->end()}}};
@@ -64,7 +66,7 @@ std::optional<OpenFile> open_code(const Ncch& game) {
 
 std::optional<OpenFile> open_self_ncch(const LoadedTitle& title, SelfNcchPath path) {
     if (!title.game) return std::nullopt;
-    const Ncch& game = *title.game;
+    const fs::Ncch& game = *title.game;
     switch (path) {
     case SelfNcchPath::romfs: return open_romfs(game, "romfs:/");
     case SelfNcchPath::code:
@@ -97,7 +99,7 @@ std::optional<OpenFile> open_dlc_content(const DlcTitle& dlc, u16 content, SelfN
 std::optional<OpenFile> open_dlc_file(const LoadedTitle& title, u64 program_id, u16 content,
                                       SelfNcchPath path) {
     if (!title.game) return std::nullopt;
-    const Ncch& game = *title.game;
+    const fs::Ncch& game = *title.game;
     if (program_id == game.header.program_id) return open_self_ncch(title, path);
     if (game.update && program_id == game.update->header.program_id)
         return open_self_ncch(title, path == SelfNcchPath::romfs ? SelfNcchPath::update_romfs : path);
@@ -137,3 +139,5 @@ std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& arch
     fs_log.warn("fs: unknown archive 0x{:08X}", static_cast<u32>(archive.id));
     return std::nullopt;
 }
+
+} // namespace core

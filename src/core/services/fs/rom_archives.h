@@ -7,5 +7,9 @@
 #include "core/services/fs/guest_path.h"
 #include "core/services/fs/service.h"
 
+namespace core {
+
 /// Nothing when there is no such file; the log tells why.
 std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& archive, GuestPath path);
+
+} // namespace core

@@ -4,6 +4,8 @@
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/sessions.h"
 
+namespace core {
+
 namespace {
 
 Handle new_session(Kernel& kernel, std::string_view name, u32 id) {
@@ -55,3 +57,5 @@ bool fs_session_handle(System& system, CommandBuffer request, u32 header) {
     if (request.target.name == directory_session_name) return fs_directory_handle(system, request, header);
     return fs_user_handle(system, request, header);
 }
+
+} // namespace core

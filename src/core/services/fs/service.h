@@ -11,10 +11,14 @@
 #include <variant>
 #include <vector>
 
-#include "core/services/ipc.h"
+#include "core/ipc/ipc.h"
 
+namespace fs {
 class RomImage;
 struct LayeredRomFs;
+} // namespace fs
+
+namespace core {
 
 /// Any other id opens too, as an archive without files.
 enum class ArchiveId : u32 {
@@ -45,7 +49,7 @@ struct OpenArchive {
 namespace file_source {
 
 struct ImageRange {
-    std::shared_ptr<const RomImage> image;
+    std::shared_ptr<const fs::RomImage> image;
     u64 start = 0;
     /// As the image states it, so it may reach past the end.
     u64 size = 0;
@@ -61,8 +65,8 @@ struct Owned {
 };
 
 struct Layered {
-    std::shared_ptr<const LayeredRomFs> overlay;
-    std::shared_ptr<const RomImage> image;
+    std::shared_ptr<const fs::LayeredRomFs> overlay;
+    std::shared_ptr<const fs::RomImage> image;
 };
 
 } // namespace file_source
@@ -116,3 +120,5 @@ struct FsService {
 
 /// For all three kinds of session.
 bool fs_session_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

@@ -4,6 +4,8 @@
 
 #include "core/services/fs/service.h"
 
+namespace core {
+
 struct Kernel;
 
 inline constexpr std::string_view file_session_name = "FSFile";
@@ -19,3 +21,5 @@ Handle new_directory_session(Kernel& kernel, u32 directory_id);
 bool fs_user_handle(System& system, CommandBuffer request, u32 header);
 bool fs_file_handle(System& system, CommandBuffer request, u32 header);
 bool fs_directory_handle(System& system, CommandBuffer request, u32 header);
+
+} // namespace core

@@ -5,6 +5,8 @@
 #include "base/log/log.h"
 #include "fs/romfs_build.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::system_archives"};
@@ -38,7 +40,7 @@ void append_zeros(Bytes& bytes, size_t count) {
 
 void write_country_name_block(Bytes& bytes, std::string_view name) {
     constexpr size_t name_size = 128;
-    Bytes field = romfs_name_utf16(name);
+    Bytes field = fs::romfs_name_utf16(name);
     field.resize(name_size);
     for (u32 language = 0; language < language_count; ++language)
         bytes.insert(bytes.end(), field.begin(), field.end());
@@ -99,24 +101,26 @@ Bytes mii_resources(const std::optional<std::filesystem::path>& data_dir) {
 } // namespace
 
 Bytes bad_word_list_archive() {
-    std::vector<RomFsImageEntry> entries = {{"badwordlist_ver.txt", Bytes(8)}};
+    std::vector<fs::RomFsImageEntry> entries = {{"badwordlist_ver.txt", Bytes(8)}};
     for (u32 index = 0; index < language_count; ++index)
-        entries.push_back({fmt::format("{}.txt", index), romfs_name_utf16("\uFEFFqzxqzxqzxqzx\n")});
-    return build_romfs_image(entries);
+        entries.push_back({fmt::format("{}.txt", index), fs::romfs_name_utf16("\uFEFFqzxqzxqzxqzx\n")});
+    return fs::build_romfs_image(entries);
 }
 
 Bytes region_manifest_archive() {
-    std::vector<RomFsImageEntry> entries;
+    std::vector<fs::RomFsImageEntry> entries;
     for (const Country& country : countries) {
         entries.push_back(
             {fmt::format("{}/country_LZ.bin", country.region), lz_container(country_list(country))});
         entries.push_back({fmt::format("{}/{}_LZ.bin", country.region, country.number),
                            lz_container(country_details(country))});
     }
-    return build_romfs_image(entries);
+    return fs::build_romfs_image(entries);
 }
 
 Bytes mii_data_archive(const std::optional<std::filesystem::path>& data_dir) {
-    const RomFsImageEntry entries[] = {{std::string(mii_resource_name), mii_resources(data_dir)}};
-    return build_romfs_image(entries);
+    const fs::RomFsImageEntry entries[] = {{std::string(mii_resource_name), mii_resources(data_dir)}};
+    return fs::build_romfs_image(entries);
 }
+
+} // namespace core

@@ -7,6 +7,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 /// Its only word is nonsense, so no name is ever refused.
 std::vector<u8> bad_word_list_archive();
 
@@ -15,3 +17,5 @@ std::vector<u8> region_manifest_archive();
 
 /// With the user's own "CFL_Res.dat" from the working or the data folder, or their "sysdata"; else zeros.
 std::vector<u8> mii_data_archive(const std::optional<std::filesystem::path>& data_dir);
+
+} // namespace core

@@ -1,5 +1,5 @@
 // "fs:USER": its table, and the commands that name a file or directory in an archive.
-#include "core/services/answers.h"
+#include "core/ipc/answers.h"
 #include "core/services/fs/archives.h"
 #include "core/services/fs/guest_path.h"
 #include "core/services/fs/host_archive.h"
@@ -8,6 +8,8 @@
 #include "core/services/fs/sessions.h"
 
 #include "core/system.h"
+
+namespace core {
 
 namespace {
 
@@ -31,7 +33,7 @@ auto in_archive(const FsService& service, u64 handle, Operation operation, const
     return operation(*folder, arguments...);
 }
 
-FsOutcome<OpenFile> open_host_file(Memory& memory, const Path& folder, GuestPath path, u32 flags) {
+FsOutcome<OpenFile> open_host_file(memory::Memory& memory, const Path& folder, GuestPath path, u32 flags) {
     constexpr u32 create_flag = 4;
     std::string text = read_fs_path(memory, path);
     auto file = host_archive_open_file(folder, text, (flags & create_flag) != 0);
@@ -171,3 +173,5 @@ constexpr Command commands[] = {
 bool fs_user_handle(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
+
+} // namespace core

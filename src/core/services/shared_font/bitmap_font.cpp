@@ -1,5 +1,7 @@
 #include "core/services/shared_font/glyphs.h"
 
+namespace core {
+
 namespace {
 
 constexpr char16_t first_character = ' ';
@@ -51,3 +53,5 @@ GeneratedFont build_bitmap_font() {
     for (const u64 bitmap : bitmaps) font.glyphs.push_back(enlarge(code_point++, bitmap));
     return font;
 }
+
+} // namespace core

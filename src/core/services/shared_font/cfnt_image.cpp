@@ -8,12 +8,14 @@
 #include "base/bytes.h"
 #include "base/log/log.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::shared_font"};
 
 constexpr u32 font_start = 0x80, sheets_start = 0x100;
-constexpr u32 largest_block = 0x332000;
+constexpr u32 max_block_size = 0x332000;
 
 /// A sheet is a texture of 4-bit alpha, with a blank line of pixels around every cell.
 constexpr u32 sheet_side = 256, sheet_bytes = sheet_side * sheet_side / 2;
@@ -192,7 +194,7 @@ private:
 
 std::vector<u8> build_cfnt_image(u32 base, const GeneratedFont& font) {
     auto image = ImageWriter(base, font).write();
-    if (image.size() > largest_block)
+    if (image.size() > max_block_size)
         logger.warn("the shared font's stand-in takes 0x{:X} bytes, more than a title may map", image.size());
     return image;
 }
@@ -201,3 +203,5 @@ std::vector<u8> shared_font_image(u32 base) {
     static const GeneratedFont font = build_font_stand_in().value_or(build_bitmap_font());
     return build_cfnt_image(base, font);
 }
+
+} // namespace core

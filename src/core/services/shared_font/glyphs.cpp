@@ -11,6 +11,8 @@
 #include "core/services/shared_font/japanese_characters.h"
 #include "platform/fonts.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::shared_font"};
@@ -89,3 +91,5 @@ std::optional<GeneratedFont> build_font_stand_in() {
     }
     return std::nullopt;
 }
+
+} // namespace core

@@ -7,6 +7,8 @@
 
 #include "base/types.h"
 
+namespace core {
+
 inline constexpr u32 glyph_cell_size = 24;
 inline constexpr u8 full_ink = 15;
 
@@ -35,3 +37,5 @@ GeneratedFont build_bitmap_font();
 
 /// The whole block, with its pointers set for the address `base`.
 std::vector<u8> build_cfnt_image(u32 base, const GeneratedFont& font);
+
+} // namespace core

@@ -3,6 +3,8 @@
 
 #include <string_view>
 
+namespace core {
+
 inline constexpr std::u16string_view japanese_characters =
     // JIS X 0208, in the order of its rows and cells.
     u"\u3000、。，．・：；？！゛゜´｀¨＾￣＿ヽヾゝゞ〃仝々〆〇ー―‐／＼〜‖｜…‥‘’“”（）〔〕［］"
@@ -157,3 +159,5 @@ inline constexpr std::u16string_view japanese_characters =
     u"㎝㎞㎎㎏㏄㎡㍻〝〟№㏍℡㊤㊥㊦㊧㊨㈱㈲㈹㍾㍽㍼≒≡∫∮∑√⊥∠∟⊿∵∩∪";
 
 static_assert(japanese_characters.size() == 6879 + 83);
+
+} // namespace core

@@ -4,6 +4,8 @@
 #include "base/log/log.h"
 #include "memory/memory.h"
 
+namespace core {
+
 namespace {
 
 constexpr base::Log logger{"morvek_core::services::shared_font"};
@@ -19,12 +21,12 @@ constexpr u32 to_sheet_description = 0x10, to_widths = 0x14, to_maps = 0x18, to_
 // In the content of the sections "CWDH" and "CMAP".
 constexpr u32 to_next_widths = 4, to_next_map = 8;
 
-constexpr u32 most_sections_searched = 16, longest_chain = 256;
+constexpr u32 max_sections_searched = 16, max_chain_length = 256;
 
 std::optional<u64> find_section(std::span<const u8> block, std::string_view magic) {
     base::ByteReader reader(block);
     u64 section = font_start + reader.at<u16>(header_size_field);
-    for (u32 left = std::min(reader.at<u32>(section_count_field), most_sections_searched); left > 0; --left) {
+    for (u32 left = std::min(reader.at<u32>(section_count_field), max_sections_searched); left > 0; --left) {
         if (base::text_of(reader.bytes_at(section, magic.size())) == magic) return section;
         section += reader.at<u32>(section + 4);
     }
@@ -47,7 +49,7 @@ struct Relocation {
 
     void move_chain(u64 first_field, u32 next_field) const {
         auto link = move_pointer(first_field);
-        for (u32 step = 0; link && step < longest_chain; ++step) link = move_pointer(*link + next_field);
+        for (u32 step = 0; link && step < max_chain_length; ++step) link = move_pointer(*link + next_field);
     }
 };
 
@@ -59,7 +61,7 @@ bool holds_shared_font(std::span<const u8> block) {
     return magic == "CFNT" || magic == "CFNU";
 }
 
-void relocate_shared_font(Memory& memory, u32 address, u32 physical_address, u32 size) {
+void relocate_shared_font(memory::Memory& memory, u32 address, u32 physical_address, u32 size) {
     u8* const start = memory.physical.host_pointer(physical_address, size);
     if (!start || !holds_shared_font({start, size})) return;
     const u64 font_end = u64{font_start} + base::ByteReader({start, size}).at<u32>(file_size_field);
@@ -80,3 +82,5 @@ void relocate_shared_font(Memory& memory, u32 address, u32 physical_address, u32
     relocation.move_chain(*information + to_maps, to_next_map);
     logger.debug("relocated the shared font for its mapping at 0x{:08X}", address);
 }
+
+} // namespace core

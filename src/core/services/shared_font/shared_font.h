@@ -8,7 +8,11 @@
 
 #include "base/types.h"
 
+namespace memory {
 struct Memory;
+}
+
+namespace core {
 
 /// The stand-in, with its pointers set for a block at `base`. The glyphs are drawn once for the process.
 std::vector<u8> shared_font_image(u32 base);
@@ -18,4 +22,6 @@ bool holds_shared_font(std::span<const u8> block);
 
 /// Moves the pointers of the font in a block of `size` bytes to where the title has just mapped it. Whatever
 /// the font's own fields say, nothing outside the block is written.
-void relocate_shared_font(Memory& memory, u32 address, u32 physical_address, u32 size);
+void relocate_shared_font(memory::Memory& memory, u32 address, u32 physical_address, u32 size);
+
+} // namespace core

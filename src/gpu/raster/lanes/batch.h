@@ -6,6 +6,8 @@
 #include "gpu/raster/combiner_program.h"
 #include "gpu/raster/lanes/vectors.h"
 
+namespace gpu {
+
 namespace {
 
 /// Small enough for the planes in use to stay in the first-level cache.
@@ -27,16 +29,16 @@ struct FragmentBatch {
     std::array<Plane, 3> view;
     Plane depth;
     std::array<Plane, plane_count> planes;
-    std::array<Words, batch_capacity / lane_count + 1> colours; ///< the result, packed
+    std::array<Words, batch_capacity / lane_count + 1> colors; ///< the result, packed
 
     u32 vector_count() const { return (size + lane_count - 1) / lane_count; }
 
-    Colours colours_at(u32 first_plane, u32 vector) const {
+    Colors colors_at(u32 first_plane, u32 vector) const {
         const Plane* from = &planes[first_plane];
         return {from[0][vector], from[1][vector], from[2][vector], from[3][vector]};
     }
 
-    void set_colours(u32 first_plane, u32 vector, const Colours& values) {
+    void set_colors(u32 first_plane, u32 vector, const Colors& values) {
         Plane* to = &planes[first_plane];
         to[0][vector] = values[0];
         to[1][vector] = values[1];
@@ -45,7 +47,7 @@ struct FragmentBatch {
     }
 };
 
-/// Where a fragment's value lies in a plane, or in `colours`.
+/// Where a fragment's value lies in a plane, or in `colors`.
 template <class Vectors> u8* place_of(Vectors& vectors, u32 fragment) {
     return reinterpret_cast<u8*>(&vectors) + fragment * sizeof(f32);
 }
@@ -65,3 +67,5 @@ template <size_t entries> Floats read_lut(const std::array<LutEntry, entries>& t
 }
 
 } // namespace
+
+} // namespace gpu

@@ -7,6 +7,8 @@
 #include "gpu/formats/tiling.h"
 #include "gpu/raster/lanes/fragment_queue.h"
 
+namespace gpu {
+
 namespace {
 
 constexpr i32 group_width = lane_count == 4 ? 2 : 4;
@@ -137,3 +139,5 @@ inline RasterStats rasterize_triangles(const RasterJob& job, std::span<const u64
 }
 
 } // namespace
+
+} // namespace gpu

@@ -3,10 +3,12 @@
 // overlapping triangles right.
 #pragma once
 
-#include "gpu/raster/lanes/colour_write.h"
+#include "gpu/raster/lanes/color_write.h"
 #include "gpu/raster/lanes/fragment_tests.h"
 #include "gpu/raster/lanes/interpolation.h"
 #include "gpu/raster/lanes/shading.h"
+
+namespace gpu {
 
 namespace {
 
@@ -26,7 +28,7 @@ public:
         : job(job), writer(job), skips_hidden(can_skip_hidden_fragments(job.state)) {
         batch.size = 0;
         batch.planes[zero_plane].fill(Floats{});
-        batch.colours.fill(Words{});
+        batch.colors.fill(Words{});
     }
 
     /// `pixel` is the group's first, counted from the job's.
@@ -47,7 +49,7 @@ public:
                 return;
             }
         }
-        const LaneBits chosen = job.needs.colour ? lane_bits(shaded) : 0;
+        const LaneBits chosen = job.needs.color ? lane_bits(shaded) : 0;
         group_depths[group_count] = steps;
         groups[group_count++] = {pixel, batch.size, lane_bits(covered), chosen};
         if (chosen != 0) BatchAppender(job, sample, chosen, batch).append(depth);
@@ -82,15 +84,15 @@ private:
         RasterStats stats = totals;
         for (u32 k = 0; k < group_count; ++k) {
             const QueuedGroup& group = groups[k];
-            const Words colours =
-                LanePacker(group.shaded).unpack(load<Words>(place_of(batch.colours, group.first_fragment)));
+            const Words colors =
+                LanePacker(group.shaded).unpack(load<Words>(place_of(batch.colors, group.first_fragment)));
             Mask alive = lane_mask(group.covered);
             if (job.state.depth)
-                alive = depth_stencil_stage(job, group.pixel, group_depths[k], colours, alive, stats);
+                alive = depth_stencil_stage(job, group.pixel, group_depths[k], colors, alive, stats);
             else
-                alpha_test(job.state, colours, alive, stats);
-            if (job.colour.bytes != nullptr) {
-                writer.write_colour(group.pixel, colours, alive);
+                alpha_test(job.state, colors, alive, stats);
+            if (job.color.bytes != nullptr) {
+                writer.write_colour(group.pixel, colors, alive);
                 stats.pixels_written += count(alive);
             }
         }
@@ -98,7 +100,7 @@ private:
     }
 
     const RasterJob& job;
-    const ColourWriter writer;
+    const ColorWriter writer;
     const bool skips_hidden;
     RasterStats totals;
     u32 group_count = 0;
@@ -108,3 +110,5 @@ private:
 };
 
 } // namespace
+
+} // namespace gpu

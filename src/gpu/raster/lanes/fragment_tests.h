@@ -3,6 +3,8 @@
 
 #include "gpu/raster/lanes/pixels.h"
 
+namespace gpu {
+
 namespace {
 
 constexpr u32 depth_bits = 0xFFFFFF;
@@ -51,10 +53,10 @@ inline void keep_passing(Mask passes, Mask& alive, u32& failures) {
     alive &= passes;
 }
 
-inline void alpha_test(const FragmentState& state, Words colours, Mask& alive, RasterStats& stats) {
+inline void alpha_test(const FragmentState& state, Words colors, Mask& alive, RasterStats& stats) {
     if (state.alpha_function == CompareFunction::off) return;
     const Mask passes =
-        compare_function(state.alpha_function, Ints(colours >> 24), Ints{} + state.alpha_reference);
+        compare_function(state.alpha_function, Ints(colors >> 24), Ints{} + state.alpha_reference);
     keep_passing(passes, alive, stats.alpha_failures);
 }
 
@@ -77,18 +79,18 @@ inline Words stencil_stage(const StencilState& stencil, Words pixels, Mask depth
 
 /// All three tests for the group at `pixel`; gives the lanes that pass. Without a stencil the depth test
 /// comes first.
-inline Mask depth_stencil_stage(const RasterJob& job, u32 pixel, Floats steps, Words colours, Mask alive,
+inline Mask depth_stencil_stage(const RasterJob& job, u32 pixel, Floats steps, Words colors, Mask alive,
                                 RasterStats& stats) {
     const DepthBufferState& buffer = *job.state.depth;
     Words pixels = load_pixels(job.depth, pixel);
     const Mask depth_passes = depth_test(buffer, steps, pixels);
     if (buffer.stencil) {
-        alpha_test(job.state, colours, alive, stats);
+        alpha_test(job.state, colors, alive, stats);
         pixels = stencil_stage(*buffer.stencil, pixels, depth_passes, alive, stats);
         keep_passing(depth_passes, alive, stats.depth_failures);
     } else {
         keep_passing(depth_passes, alive, stats.depth_failures);
-        alpha_test(job.state, colours, alive, stats);
+        alpha_test(job.state, colors, alive, stats);
     }
     if (buffer.depth_write) pixels = alive ? (pixels & ~depth_bits) | Words(truncate(max(steps, 0))) : pixels;
     if (buffer.depth_write || (buffer.stencil && buffer.writes_allowed))
@@ -97,3 +99,5 @@ inline Mask depth_stencil_stage(const RasterJob& job, u32 pixel, Floats steps, W
 }
 
 } // namespace
+
+} // namespace gpu

@@ -6,6 +6,8 @@
 #include "gpu/raster/raster_job.h"
 #include "gpu/raster/triangle_setup.h"
 
+namespace gpu {
+
 namespace {
 
 /// The weights of a triangle's three vertices.
@@ -63,7 +65,7 @@ public:
 
     void append(Floats depth) {
         const FragmentState& state = job.state;
-        if (job.needs.primary) append_primary_colour();
+        if (job.needs.primary) append_primary_color();
         if (job.needs.texture[0] && state.textures[0].enabled)
             append_texture_unit(0, 0, state.unit0_projective);
         if (job.needs.texture[1] && state.textures[1].enabled) append_texture_unit(1, 1, false);
@@ -87,9 +89,9 @@ private:
 
     void put(Plane& plane, Floats values) { store(place_of(plane, first_fragment), packer.pack(values)); }
 
-    void append_primary_colour() {
+    void append_primary_color() {
         for (u32 channel = 0; channel < 4; ++channel) {
-            const Floats value = sample.interpolate([&](const WindowVertex& v) { return v.colour[channel]; });
+            const Floats value = sample.interpolate([&](const WindowVertex& v) { return v.color[channel]; });
             put(batch.planes[source_plane(CombinerSource::primary, channel)], saturate(value));
         }
     }
@@ -159,3 +161,5 @@ inline void clear_spare_lanes(FragmentBatch& batch) {
 }
 
 } // namespace
+
+} // namespace gpu

@@ -5,6 +5,8 @@
 #include "gpu/fragment/lighting_config.h"
 #include "gpu/raster/lanes/batch.h"
 
+namespace gpu {
+
 namespace {
 
 struct Vectors {
@@ -46,7 +48,7 @@ struct Rotations {
 };
 
 /// A quaternion without length turns nothing.
-inline Rotations normalise_quaternion(const Vectors& axis, Floats w) {
+inline Rotations normalize_quaternion(const Vectors& axis, Floats w) {
     const Floats squared = dot(axis, axis) + w * w, size = sqrt(squared);
     const auto unit = [&](Floats component, f32 otherwise) {
         return squared > 0 ? component / size : splat(otherwise);
@@ -66,13 +68,13 @@ struct LitSurface {
     Floats shadow_alpha;
 };
 
-inline void apply_bump_map(const LightingConfig& config, const Colours& texel, LitSurface& surface) {
+inline void apply_bump_map(const LightingConfig& config, const Colors& texel, LitSurface& surface) {
     Vectors bent{2.0f * texel[0] - 1.0f, 2.0f * texel[1] - 1.0f, 2.0f * texel[2] - 1.0f};
     if (config.bump == BumpMode::tangent_map) {
         surface.tangent = bent;
         return;
     }
-    if (config.renormalise) bent.z = sqrt(max(1.0f - bent.x * bent.x - bent.y * bent.y, 0));
+    if (config.renormalize) bent.z = sqrt(max(1.0f - bent.x * bent.x - bent.y * bent.y, 0));
     surface.normal = bent;
 }
 
@@ -84,16 +86,16 @@ inline LitSurface lit_surface(const LightingConfig& config, const FragmentBatch&
                        .shadow = splat({1, 1, 1}),
                        .shadow_alpha = splat(1)};
     if (config.shadows) {
-        const Colours texel = batch.colours_at(texture_plane(config.shadow_unit), k);
+        const Colors texel = batch.colors_at(texture_plane(config.shadow_unit), k);
         const auto shade = [&](Floats channel) { return config.invert_shadow ? 1.0f - channel : channel; };
         surface.shadow = {shade(texel[0]), shade(texel[1]), shade(texel[2])};
         surface.shadow_alpha = shade(texel[3]);
     }
     if (config.bump != BumpMode::none)
-        apply_bump_map(config, batch.colours_at(texture_plane(config.bump_unit), k), surface);
+        apply_bump_map(config, batch.colors_at(texture_plane(config.bump_unit), k), surface);
 
     const auto& q = batch.quaternion;
-    const Rotations rotation = normalise_quaternion({q[0][k], q[1][k], q[2][k]}, q[3][k]);
+    const Rotations rotation = normalize_quaternion({q[0][k], q[1][k], q[2][k]}, q[3][k]);
     surface.normal = rotate(rotation, surface.normal);
     if (config.configuration == tangent_configuration) surface.tangent = rotate(rotation, surface.tangent);
     if (config.needs_view) surface.unit_view = surface.view / length(surface.view);
@@ -126,8 +128,8 @@ public:
         const Floats attenuation = distance_attenuation();
         const Floats spot =
             light.spot ? lut_lookup(lighting_table::spot + light.number, config.spot) : splat(1);
-        const auto dimmed = [&](const Vectors& colour, bool takes_shadow) {
-            const Vectors reaching = colour * attenuation * spot;
+        const auto dimmed = [&](const Vectors& color, bool takes_shadow) {
+            const Vectors reaching = color * attenuation * spot;
             return takes_shadow && light.shadow ? reaching * surface.shadow : reaching;
         };
         const Vectors diffuse = splat(light.ambient) + splat(light.diffuse) * facing;
@@ -218,9 +220,9 @@ inline LightingSums sum_lights(const LightingConfig& config, const LightingLuts&
     return sums;
 }
 
-inline Colours quantise_lighting(const Vectors& colour, Floats alpha) {
+inline Colors quantize_lighting(const Vectors& color, Floats alpha) {
     const auto cut = [](Floats channel) { return byte_to_unit(unit_to_byte(channel)); };
-    return {cut(colour.x), cut(colour.y), cut(colour.z), cut(alpha)};
+    return {cut(color.x), cut(color.y), cut(color.z), cut(alpha)};
 }
 
 /// Fills the planes of both lighting colours. Those of the bump and shadow textures must be filled.
@@ -228,11 +230,13 @@ inline Colours quantise_lighting(const Vectors& colour, Floats alpha) {
                                                FragmentBatch& batch) {
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k) {
         const LightingSums sums = sum_lights(config, tables, lit_surface(config, batch, k));
-        batch.set_colours(source_plane(CombinerSource::fragment_primary), k,
-                          quantise_lighting(sums.primary, sums.primary_alpha));
-        batch.set_colours(source_plane(CombinerSource::fragment_secondary), k,
-                          quantise_lighting(sums.secondary, sums.secondary_alpha));
+        batch.set_colors(source_plane(CombinerSource::fragment_primary), k,
+                         quantize_lighting(sums.primary, sums.primary_alpha));
+        batch.set_colors(source_plane(CombinerSource::fragment_secondary), k,
+                         quantize_lighting(sums.secondary, sums.secondary_alpha));
     }
 }
 
 } // namespace
+
+} // namespace gpu

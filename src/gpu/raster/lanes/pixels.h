@@ -5,6 +5,8 @@
 #include "gpu/raster/lanes/vectors.h"
 #include "gpu/raster/raster_job.h"
 
+namespace gpu {
+
 namespace {
 
 /// A pixel's bytes lie in the low end of its lane.
@@ -40,8 +42,8 @@ inline Words widen_channel(Words pixels, u32 low, u32 width) {
 }
 
 /// The top `width` bits of a packed colour's channel, moved to `low`.
-inline Words narrow_channel(Words colours, u32 channel, u32 low, u32 width) {
-    return (colours >> (8 * channel + 8 - width) & ((1u << width) - 1)) << low;
+inline Words narrow_channel(Words colors, u32 channel, u32 low, u32 width) {
+    return (colors >> (8 * channel + 8 - width) & ((1u << width) - 1)) << low;
 }
 
 /// `decode_pixel` for a group.
@@ -78,3 +80,5 @@ inline Words encode_pixels(ColorFormat format, Words c) {
 }
 
 } // namespace
+
+} // namespace gpu

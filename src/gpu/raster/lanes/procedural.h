@@ -5,6 +5,8 @@
 #include "gpu/fragment/procedural_config.h"
 #include "gpu/raster/lanes/batch.h"
 
+namespace gpu {
+
 namespace {
 
 constexpr u32 procedural_unit = 3;
@@ -89,25 +91,25 @@ inline Floats map_coordinates(ProceduralMapping mapping, Floats u, Floats v) {
     return Floats{};
 }
 
-inline Colours read_colour_table(const ProceduralConfig& config, const ProctexLuts& tables, Floats along) {
+inline Colors read_color_table(const ProceduralConfig& config, const ProctexLuts& tables, Floats along) {
     const f32 span = config.table_width > 0 ? static_cast<f32>(config.table_width - 1) : 0;
     const Floats position = along * span + static_cast<f32>(config.table_offset);
     const Floats below = floor(position);
     const Floats nearest = position - below >= 0.5f ? below + 1.0f : below;
     const Floats entry = clamp(config.interpolates ? below : nearest, 0, 255);
     const Ints index = 4 * truncate(entry);
-    Colours colours;
-    for (u32 channel = 0; channel < colours.size(); ++channel) {
+    Colors colors;
+    for (u32 channel = 0; channel < colors.size(); ++channel) {
         Floats value = gather(&tables.colors[0][channel], index);
         if (config.interpolates)
             value += (position - entry) * gather(&tables.color_differences[0][channel], index);
-        colours[channel] = saturate(value / 255.0f);
+        colors[channel] = saturate(value / 255.0f);
     }
-    return colours;
+    return colors;
 }
 
-inline Colours procedural_colour(const ProceduralConfig& config, const ProctexLuts& tables, Floats u,
-                                 Floats v) {
+inline Colors procedural_color(const ProceduralConfig& config, const ProctexLuts& tables, Floats u,
+                               Floats v) {
     const Floats u_shift = shift_offset(config.u, v), v_shift = shift_offset(config.v, u);
     if (config.noise) {
         const Floats amount = noise(config, tables, u, v);
@@ -117,13 +119,13 @@ inline Colours procedural_colour(const ProceduralConfig& config, const ProctexLu
     u = clamp_coordinate(config.u.clamp, u + u_shift);
     v = clamp_coordinate(config.v.clamp, v + v_shift);
 
-    const Floats for_colour = map_coordinates(config.colour_mapping, u, v);
-    Colours colours = read_colour_table(config, tables, read_lut(tables.rgb_map, for_colour));
+    const Floats for_color = map_coordinates(config.color_mapping, u, v);
+    Colors colors = read_color_table(config, tables, read_lut(tables.rgb_map, for_color));
     if (config.separate_alpha) {
         const Floats for_alpha = map_coordinates(config.alpha_mapping, u, v);
-        colours[3] = saturate(read_lut(tables.alpha_map, for_alpha));
+        colors[3] = saturate(read_lut(tables.alpha_map, for_alpha));
     }
-    return colours;
+    return colors;
 }
 
 /// Fills the planes of the fourth texture from its coordinates.
@@ -131,8 +133,10 @@ inline Colours procedural_colour(const ProceduralConfig& config, const ProctexLu
                                                 FragmentBatch& batch) {
     const TextureCoordinates& at = batch.coordinates[procedural_unit];
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k)
-        batch.set_colours(texture_plane(procedural_unit), k,
-                          procedural_colour(config, tables, abs(at.u[k]), abs(at.v[k])));
+        batch.set_colors(texture_plane(procedural_unit), k,
+                         procedural_color(config, tables, abs(at.u[k]), abs(at.v[k])));
 }
 
 } // namespace
+
+} // namespace gpu

@@ -1,8 +1,12 @@
 #include "gpu/raster/lanes/coverage.h"
 
+namespace gpu {
+
 static_assert(lane_count == 8, "the build gives this file its instruction set");
 
 RasterStats rasterize_triangles_avx2(const RasterJob& job, std::span<const u64> chosen,
                                      const PixelRectangle& limit) {
     return rasterize_triangles(job, chosen, limit);
 }
+
+} // namespace gpu

@@ -4,6 +4,8 @@
 #include "gpu/fragment/texture_unit.h"
 #include "gpu/raster/lanes/batch.h"
 
+namespace gpu {
+
 namespace {
 
 /// The mip level that each lane samples.
@@ -44,36 +46,36 @@ class Sampler {
 public:
     explicit Sampler(const TextureUnitState& unit) : unit(unit), texels(unit.texels->data()) {
         for (u32 channel = 0; channel < 4; ++channel)
-            border_colour |= static_cast<u32>(unit.border[channel] * 255.0f) << 8 * channel;
+            border_color |= static_cast<u32>(unit.border[channel] * 255.0f) << 8 * channel;
         for (u32 level = 1; level < unit.levels; ++level)
             first_texels[level] =
                 first_texels[level - 1] + (unit.width >> (level - 1)) * (unit.height >> (level - 1));
     }
 
-    Colours sample_only_level(Floats u, Floats v) const {
+    Colors sample_only_level(Floats u, Floats v) const {
         const MipLevel level{Ints{} + static_cast<i32>(unit.width), Ints{} + static_cast<i32>(unit.height),
                              Ints{}};
         return sample_level(level, u, v, is_linear(unit.magnification));
     }
 
-    Colours sample_mipmapped(Floats u, Floats v, Floats footprint) const {
+    Colors sample_mipmapped(Floats u, Floats v, Floats footprint) const {
         const Floats detail =
-            clamp(0.5f * log2(footprint) + unit.bias / 256.0f, unit.smallest_level, unit.largest_level);
+            clamp(0.5f * log2(footprint) + unit.bias / 256.0f, unit.smallest_level, unit.max_level);
         const Mask linear = detail > 0 ? is_linear(unit.minification) : is_linear(unit.magnification);
         if (unit.mip_filter == TextureFilter::nearest)
             return sample_level(mip_level(ceil(detail + 0.5f) - 1.0f), u, v, linear);
 
         const Floats finer = floor(detail);
-        const Colours fine = sample_level(mip_level(finer), u, v, linear);
+        const Colors fine = sample_level(mip_level(finer), u, v, linear);
         if (!any(detail != finer)) return fine;
-        const Colours coarse = sample_level(mip_level(min(finer + 1.0f, unit.largest_level)), u, v, linear);
-        return mix_colours(fine, coarse, detail - finer);
+        const Colors coarse = sample_level(mip_level(min(finer + 1.0f, unit.max_level)), u, v, linear);
+        return mix_colors(fine, coarse, detail - finer);
     }
 
 private:
     static Mask is_linear(TextureFilter filter) { return filter == TextureFilter::linear ? ~Mask{} : Mask{}; }
 
-    static Colours mix_colours(const Colours& from, const Colours& to, Floats amount) {
+    static Colors mix_colors(const Colors& from, const Colors& to, Floats amount) {
         return {mix(from[0], to[0], amount), mix(from[1], to[1], amount), mix(from[2], to[2], amount),
                 mix(from[3], to[3], amount)};
     }
@@ -104,14 +106,13 @@ private:
         return {level.first_texel + line.offset * level.width, line.is_border};
     }
 
-    Colours fetch_texel(const TexelLine& x, const TexelLine& y) const {
+    Colors fetch_texel(const TexelLine& x, const TexelLine& y) const {
         const Words stored = gather(texels, x.offset + y.offset);
-        return unpack_colours(x.is_border | y.is_border ? Words{} + border_colour : stored);
+        return unpack_colors(x.is_border | y.is_border ? Words{} + border_color : stored);
     }
 
     /// Lanes outside `linear` take the nearest texel: to them its three neighbours weigh nothing.
-    [[gnu::always_inline]] Colours sample_level(const MipLevel& level, Floats u, Floats v,
-                                                Mask linear) const {
+    [[gnu::always_inline]] Colors sample_level(const MipLevel& level, Floats u, Floats v, Mask linear) const {
         const Floats half_texel = linear ? splat(0.5f) : Floats{};
         const Floats x = to_floats(level.width) * u - half_texel;
         const Floats y = to_floats(level.height) * (1.0f - v) - half_texel;
@@ -122,13 +123,13 @@ private:
 
         const TexelLine column1 = column(level, Ints(Words(x0) + 1)), row1 = row(level, Ints(Words(y0) + 1));
         const Floats across = linear ? x - left : Floats{}, down = linear ? y - top : Floats{};
-        return mix_colours(mix_colours(fetch_texel(column0, row0), fetch_texel(column1, row0), across),
-                           mix_colours(fetch_texel(column0, row1), fetch_texel(column1, row1), across), down);
+        return mix_colors(mix_colors(fetch_texel(column0, row0), fetch_texel(column1, row0), across),
+                          mix_colors(fetch_texel(column0, row1), fetch_texel(column1, row1), across), down);
     }
 
     const TextureUnitState& unit;
     const u32* texels;
-    u32 border_colour = 0;
+    u32 border_color = 0;
     std::array<u32, 16> first_texels{};
 };
 
@@ -139,13 +140,14 @@ private:
     const Sampler sampler(state);
     const TextureCoordinates& at = batch.coordinates[unit];
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k) {
-        const Colours colours = state.levels == 1
-                                    ? sampler.sample_only_level(at.u[k], at.v[k])
-                                    : sampler.sample_mipmapped(at.u[k], at.v[k], at.footprint[k]);
-        batch.set_colours(
+        const Colors colors = state.levels == 1 ? sampler.sample_only_level(at.u[k], at.v[k])
+                                                : sampler.sample_mipmapped(at.u[k], at.v[k], at.footprint[k]);
+        batch.set_colors(
             texture_plane(unit), k,
-            {saturate(colours[0]), saturate(colours[1]), saturate(colours[2]), saturate(colours[3])});
+            {saturate(colors[0]), saturate(colors[1]), saturate(colors[2]), saturate(colors[3])});
     }
 }
 
 } // namespace
+
+} // namespace gpu

@@ -6,6 +6,8 @@
 #include "gpu/raster/lanes/sampler.h"
 #include "gpu/raster/raster_job.h"
 
+namespace gpu {
+
 namespace {
 
 struct CombinerInput {
@@ -51,27 +53,27 @@ inline void run_combiner_step(const CombinerStep& step, FragmentBatch& batch) {
     const CombinerInput red(batch, program.result[0]), green(batch, program.result[1]);
     const CombinerInput blue(batch, program.result[2]), alpha(batch, program.result[3]);
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k)
-        batch.colours[k] = pack_bytes(unit_to_byte(red[k]), unit_to_byte(green[k]), unit_to_byte(blue[k]),
-                                      unit_to_byte(alpha[k]));
+        batch.colors[k] = pack_bytes(unit_to_byte(red[k]), unit_to_byte(green[k]), unit_to_byte(blue[k]),
+                                     unit_to_byte(alpha[k]));
 }
 
 inline void apply_fog(const FogState& fog, const FogLut& table, FragmentBatch& batch) {
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k) {
         const Floats depth = fog.flip ? 1.0f - batch.depth[k] : batch.depth[k];
         const Floats clearness = saturate(read_lut(table.entries, depth));
-        const Words colours = batch.colours[k];
+        const Words colors = batch.colors[k];
         const auto fogged = [&](u32 channel) {
-            const Floats own = to_floats(Ints(colours >> 8 * channel & 0xFF));
-            return truncate_to_byte(fog.colour[channel] * (1.0f - clearness) + own * clearness);
+            const Floats own = to_floats(Ints(colors >> 8 * channel & 0xFF));
+            return truncate_to_byte(fog.color[channel] * (1.0f - clearness) + own * clearness);
         };
-        batch.colours[k] = pack_bytes(fogged(0), fogged(1), fogged(2), colours >> 24);
+        batch.colors[k] = pack_bytes(fogged(0), fogged(1), fogged(2), colors >> 24);
     }
 }
 
 /// Lighting may name a texture that is switched off.
 inline void fill_with_opaque_black(u32 unit, FragmentBatch& batch) {
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k)
-        batch.set_colours(texture_plane(unit), k, {Floats{}, Floats{}, Floats{}, splat(1)});
+        batch.set_colors(texture_plane(unit), k, {Floats{}, Floats{}, Floats{}, splat(1)});
 }
 
 inline void shade_batch(const RasterJob& job, FragmentBatch& batch) {
@@ -91,3 +93,5 @@ inline void shade_batch(const RasterJob& job, FragmentBatch& batch) {
 }
 
 } // namespace
+
+} // namespace gpu

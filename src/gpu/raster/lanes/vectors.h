@@ -12,6 +12,8 @@
 
 #include "base/types.h"
 
+namespace gpu {
+
 namespace {
 
 #if defined(__AVX512F__)
@@ -67,7 +69,7 @@ template <class Vector> void store(void* to, Vector vector) {
 
 namespace {
 
-using Colours = std::array<Floats, 4>;
+using Colors = std::array<Floats, 4>;
 
 inline bool any(Mask mask) {
     return lane_bits(mask) != 0;
@@ -131,7 +133,7 @@ inline Words unit_to_byte(Floats x) {
 }
 
 /// A packed colour has red in its lowest byte and alpha in its highest.
-inline Colours unpack_colours(Words packed) {
+inline Colors unpack_colors(Words packed) {
     return {byte_to_unit(packed & 0xFF), byte_to_unit(packed >> 8 & 0xFF), byte_to_unit(packed >> 16 & 0xFF),
             byte_to_unit(packed >> 24)};
 }
@@ -150,3 +152,5 @@ inline Floats gather(const f32* table, Ints index) {
 }
 
 } // namespace
+
+} // namespace gpu

@@ -1,0 +1,96 @@
+#include "core/boot.h"
+
+#include "base/text.h"
+#include "core/loader/loader.h"
+#include "core/loader/log.h"
+#include "core/loader/mods.h"
+#include "core/loader/recompiled_code.h"
+#include "fs/title.h"
+
+#include "core/system.h"
+
+namespace core {
+
+namespace {
+
+constexpr u32 mebibyte = 1u << 20;
+
+u32 application_size(const fs::ExHeader& exheader) {
+    constexpr u32 mebibytes_by_system_mode[] = {64, 96, 80, 72, 32};
+    return mebibytes_by_system_mode[exheader.system_mode] * mebibyte;
+}
+
+ConsoleRegion region_of(std::string_view product_code) {
+    constexpr std::string_view padding{" \0", 2};
+    product_code = product_code.substr(0, product_code.find_last_not_of(padding) + 1);
+    if (product_code.ends_with('J')) return ConsoleRegion::japan;
+    if (product_code.ends_with('P')) return ConsoleRegion::europe;
+    return ConsoleRegion::america;
+}
+
+void fit_console_to_title(BootConfig& config, const fs::NcchHeader& header) {
+    if (header.needs_new_model()) config.new3ds_requested = true;
+    config.new3ds = config.new3ds_requested;
+    config.region = region_of(header.product_code);
+}
+
+void prepare_kernel(Kernel& kernel, const fs::Ncch& game) {
+    constexpr u16 first_kernel_with_new_linear_base = 0x22C;
+    const fs::ExHeader& exheader = game.exheader;
+    kernel.program_id = game.header.program_id;
+    kernel.linear_base =
+        exheader.kernel_version >= first_kernel_with_new_linear_base ? new_linear_base : old_linear_base;
+    kernel.linear_end = kernel.linear_base;
+    kernel.application_region = static_cast<FcramRegion>(exheader.memory_type);
+    kernel.blocks_from_application_region = exheader.shared_device_memory;
+}
+
+/// Gives the title its memory, its code, its main thread and its recompiled code.
+base::Result<void> create_process(System& system, const fs::Ncch& game) {
+    const fs::ExHeader& exheader = game.exheader;
+    const u32 size = application_size(exheader);
+    system.memory = memory::Memory(system.config.new3ds, size);
+    prepare_kernel(system.kernel, game);
+    init_config_and_shared_page(system, size);
+    const auto changed_by_mod = map_code_segments(system, game);
+    TRY(changed_by_mod);
+    TRY(map_main_stack(system.memory, exheader));
+
+    system.kernel.create_thread(system.memory, {.name = "main",
+                                                .entry = exheader.text.address,
+                                                .stack_top = main_stack_top,
+                                                .priority = exheader.priority,
+                                                .processor = exheader.ideal_processor});
+    loader_log.info("entry 0x{:08X}, stack top 0x{:08X}, priority {}, {} MiB app memory",
+                    exheader.text.address, main_stack_top, exheader.priority, size / mebibyte);
+    choose_recompiled_code(system, game, *changed_by_mod);
+    return {};
+}
+
+base::Error could_not_open(const std::filesystem::path& image, const auto& reason) {
+    return base::fail("could not open {}, {}", base::path_to_text(image), reason);
+}
+
+} // namespace
+
+base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem::path& image) {
+    auto game = fs::open_title_image(image);
+    if (!game) return could_not_open(image, game.error());
+    loader_log.info("loaded {} [{}] title={:016X} v{}", game->exheader.title, game->header.product_code,
+                    game->header.program_id, game->header.version);
+    warn_if_cut_short(*game);
+
+    // An update and then a mod may each replace the extended header: nothing is taken from it before this.
+    if (config.update_file) load_update(*game, *config.update_file);
+    apply_mods(*game, config.data_dir);
+    fit_console_to_title(config, game->header);
+
+    OwnedSystem system(new System(std::move(config)));
+    system->title.dlc = load_dlc(*game, system->config.dlc_files);
+    if (const auto created = create_process(*system, *game); !created)
+        return could_not_open(image, created.error());
+    system->title.game = std::move(*game);
+    return system;
+}
+
+} // namespace core

@@ -1,0 +1,62 @@
+// The door between the front end and a running console: what the player gives it, and what the player gets
+// back. Booting is in boot.h, running in run_loop.h and the pictures in screens.h; with these the front end
+// never needs system.h. All of it is called on the main thread, between frames.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "core/pad_input.h"
+#include "core/stereo_sample.h"
+
+namespace memory {
+struct Memory;
+}
+
+namespace core {
+
+struct KeyboardRequest;
+struct System;
+
+/// Lets a `System` be owned where its large header is not included.
+struct SystemDeleter {
+    void operator()(System* system) const;
+};
+using OwnedSystem = std::unique_ptr<System, SystemDeleter>;
+
+/// What the title finds pressed and touched from the next frame on.
+void set_input(System& system, const PadInput& input);
+
+/// The sound that was mixed since the last call.
+HostSampleBuffer take_samples(System& system);
+
+/// Null unless the title waits for text; see `keyboard_applet_answer`.
+const KeyboardRequest* keyboard_request(const System& system);
+
+/// For the application's hooks, which know the title's variables.
+memory::Memory& guest_memory(System& system);
+
+/// Whether the screens show a picture that stands between two of the title's own.
+bool shows_inbetween(const System& system);
+/// Whether the title's own picture has to follow that one within the same frame.
+bool doubles_frame_rate(const System& system);
+/// From now to the frame's end the screens show the title's own picture.
+void end_inbetween(System& system);
+
+/// Nothing for a console without a title.
+std::optional<u64> program_id_of(const System& system);
+/// The name in the title's icon file; empty when it has none.
+std::string title_name_of(const System& system);
+
+/// Whether a hardware renderer was asked for and there is none.
+bool lacks_renderer(const System& system);
+/// Whether the recompiled code that runs was made by an older recompiler.
+bool runs_outdated_code(const System& system);
+
+u64 elapsed_cycles(const System& system);
+/// What the title, or the console, reported as fatal.
+std::span<const std::string> fatal_errors(const System& system);
+
+} // namespace core

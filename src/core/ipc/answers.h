@@ -1,0 +1,61 @@
+// What the services have in common: bodies for commands whose reply never changes, events that are made when
+// a title first asks for them, and the console's fixed identity.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "core/boot_config.h"
+#include "core/ipc/ipc.h"
+#include "core/kernel/kernel.h"
+
+namespace core {
+
+/// Success and these words.
+template <u32... words> void answer(System&, CommandBuffer request) {
+    reply_words(request, {words...});
+}
+
+template <size_t count> void answer_zeros(System&, CommandBuffer request) {
+    reply_words(request, std::array<u32, count>{});
+}
+
+template <ResultCode result> void refuse(System&, CommandBuffer request) {
+    reply_result(request, result);
+}
+
+/// The ids in `events`, made now as one-shot events of these names if this is their first use.
+template <size_t count>
+const std::array<ObjectId, count>& events_on_demand(Kernel& kernel,
+                                                    std::optional<std::array<ObjectId, count>>& events,
+                                                    const std::array<const char*, count>& names) {
+    if (!events) {
+        events.emplace();
+        for (size_t i = 0; i < count; ++i)
+            (*events)[i] = kernel.create_service_event(ResetType::one_shot, names[i]);
+    }
+    return *events;
+}
+
+/// Success and a new handle to an object that the service keeps.
+void reply_new_handle(Kernel& kernel, CommandBuffer request, ObjectId id, std::string debug_name);
+
+/// For a service whose shared memory found no free page.
+void reply_out_of_memory(CommandBuffer request);
+
+/// The bytes of a buffer that the title passed; zeros for the address 0. The caller bounds `size`.
+std::vector<u8> read_buffer(memory::Memory& memory, u32 address, u32 size);
+
+/// Fills a buffer of the title's with as much of `content` as fits, then zeros. The size may be anything: the
+/// zeros end at the first unmapped page.
+void fill_buffer(memory::Memory& memory, u32 address, u32 size, std::span<const u8> content = {});
+
+/// The 48 bits that this console is known by.
+inline constexpr u64 fixed_console_id = 0x00004D6F7276656B;
+
+/// The United States for the American region, else the United Kingdom.
+constexpr u8 country_code(ConsoleRegion region) {
+    return region == ConsoleRegion::america ? 49 : 110;
+}
+
+} // namespace core

@@ -1,0 +1,40 @@
+// Hands out the pages of FCRAM to the loader, the kernel and the services. Sizes are in bytes and are rounded
+// up to whole pages.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/kernel/object.h"
+
+namespace memory {
+struct Memory;
+}
+
+namespace core {
+
+enum class FcramRegion : u8 { application, system, base };
+
+enum class PageSearch : u8 { upwards, downwards };
+
+/// The physical address of the first run of free pages that is long enough, now in use and zeroed.
+/// A size of 0 takes nothing and gives the start of FCRAM.
+std::optional<u32> take_pages(memory::Memory& memory, FcramRegion region, u64 size, PageSearch search);
+
+/// Whatever lies outside FCRAM is ignored.
+void give_back_pages(memory::Memory& memory, u32 physical_address, u32 size);
+
+u32 region_bytes(const memory::Memory& memory, FcramRegion region);
+u32 used_bytes(const memory::Memory& memory, FcramRegion region);
+
+struct ServiceBlock {
+    ObjectId id = 0;
+    u32 physical_address = 0;
+};
+
+/// A service's shared memory: a zeroed block from the base region, or nothing when that is full. The service
+/// holds its one reference, and gives the title handles with `Kernel::create_handle`.
+std::optional<ServiceBlock> create_service_block(ObjectTable& objects, memory::Memory& memory,
+                                                 std::string name, u32 size);
+
+} // namespace core

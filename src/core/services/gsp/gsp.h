@@ -1,0 +1,74 @@
+// gsp::Gpu, the title's only door to the GPU. It answers requests, and owns a page shared with the title
+// through which commands, framebuffer changes and interrupts are queued. On the emulation thread: a command
+// is complete, and its interrupt queued, before the reply is written.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <vector>
+
+#include "base/types.h"
+
+namespace core {
+
+struct CommandBuffer;
+struct System;
+
+enum class GspInterrupt : u8 { fill0, fill1, top_vblank, bottom_vblank, transfer, command_list, dma };
+
+struct GxCommand {
+    u8 command = 0;
+    std::array<u32, 7> params{};
+};
+
+/// A framebuffer change that the title has posted.
+struct PostedSwap {
+    u32 index = 0;
+    u32 left_address = 0;
+
+    bool operator==(const PostedSwap&) const = default;
+};
+
+struct GspState {
+    std::optional<u32> shared_memory_handle;
+
+    /// Written by the kernel when the title maps the block named "GSP"; until then 0, and nothing is queued.
+    u32 shared_memory_address = 0;
+
+    /// The event that announces interrupts: the handle as the title gave it, and the object, which is held.
+    std::optional<u32> relay_handle;
+    std::optional<u32> relay_event;
+
+    /// Which of the shared page's queues are the title's.
+    u32 thread_slot = 0;
+    bool rights_held = false;
+
+    /// Only carried from a loaded state to a saved one.
+    std::vector<GxCommand> gx_commands;
+
+    /// The first change seen for each screen in this frame. A second, different one holds the command queue
+    /// back until the first is shown.
+    std::optional<PostedSwap> top_swap_seen;
+    std::optional<PostedSwap> bottom_swap_seen;
+    bool queue_deferred = false;
+};
+
+bool gsp_gpu_handler(System&, CommandBuffer, u32 header);
+
+/// Queues the interrupt in the shared page and signals the title's event.
+void signal_gsp_interrupt(System&, GspInterrupt);
+
+/// Runs every command in the title's queue.
+void run_gx_command_queue(System&);
+
+/// The same, unless the title is a frame ahead of the screens: then the frame's end runs them.
+void trigger_gx_command_queue(System&);
+
+/// Shows the framebuffers that the title has posted.
+void apply_framebuffer_info(System&);
+
+/// What a frame's end does before the two vertical blanks: `apply_framebuffer_info`, then the commands that
+/// were held back for it.
+void finish_gsp_frame(System&);
+
+} // namespace core

@@ -1,0 +1,175 @@
+#include "display/gl/gl_presenter.h"
+
+#include "base/log/log.h"
+#include "base/sat.h"
+#include "display/gl/gl_overlay.h"
+#include "embedded/screen_fragment_shader.h"
+#include "embedded/screen_vertex_shader.h"
+#include "embedded/stereo_fragment_shader.h"
+
+namespace display {
+
+namespace {
+
+constexpr base::Log logger{"morvek_gpu::backend::gl"};
+
+/// The shaders' `mode`.
+enum class Sampling : u8 { smooth, pixels, sharp, reduced };
+
+/// By `Sampling`. A driver that draws in software runs every branch of a shader for every pixel: one program
+/// for all modes would take it up to twice as long.
+using ScreenPrograms = std::array<GlObject, 4>;
+
+struct ScreenTexture {
+    GlObject texture;
+    u32 width = 0, height = 0;
+    /// It holds this frame's picture.
+    bool current = false;
+};
+
+base::Result<ScreenPrograms> link_screen_programs(const GlFunctions& gl, std::string_view fragment_source) {
+    ScreenPrograms programs;
+    for (size_t mode = 0; mode < programs.size(); ++mode) {
+        auto program = gl_link_program(gl, embedded::screen_vertex_shader,
+                                       fmt::format("const int mode = {};\n{}", mode, fragment_source));
+        TRY(program);
+        programs[mode] = std::move(*program);
+    }
+    return programs;
+}
+
+/// For a picture that is turned and stretched to `width` by `height` pixels.
+Sampling sampling_for(const ScreenTexture& screen, i32 width, i32 height, const ScreenView& view) {
+    constexpr Sampling by_filter[] = {Sampling::smooth, Sampling::sharp, Sampling::pixels};
+    const auto shrinks = [](u32 texels, i32 pixels) { return texels > 1.001 * pixels; };
+    if (is_on_its_side(view.orientation)) std::swap(width, height);
+    if (shrinks(screen.width, width) || shrinks(screen.height, height)) return Sampling::reduced;
+    return by_filter[static_cast<size_t>(view.filter)];
+}
+
+void gl_upload_screen(const GlFunctions& gl, ScreenTexture& screen, const gpu::ScreenImage& image) {
+    const auto* picture = std::get_if<gpu::CpuPicture>(&image.content);
+    screen.current = picture && picture->rgba && image.width != 0 && image.height != 0 &&
+                     holds_picture(picture->rgba->size(), image.width, image.height);
+    if (!screen.current) return;
+
+    gl.BindTexture(GL_TEXTURE_2D, *screen.texture);
+    if (image.width == screen.width && image.height == screen.height) {
+        gl_update_texture(gl, 0, 0, image.width, image.height, picture->rgba->data());
+        return;
+    }
+    gl_allocate_texture(gl, image.width, image.height, picture->rgba->data());
+    screen.width = image.width;
+    screen.height = image.height;
+}
+
+void set_uniform(const GlFunctions& gl, const GlObject& program, const char* name, GLint value) {
+    gl.Uniform1i(gl.GetUniformLocation(*program, name), value);
+}
+
+void gl_use_screen_program(const GlFunctions& gl, const GlObject& program, const ScreenView& view) {
+    gl.UseProgram(*program);
+    set_uniform(gl, program, "screen", 0);
+    set_uniform(gl, program, "orientation", static_cast<GLint>(view.orientation) * 90);
+}
+
+std::string_view driver_text(const GlFunctions& gl, GLenum which) {
+    const GLubyte* text = gl.GetString(which);
+    return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+} // namespace
+
+struct GlScreenPresenter::Objects {
+    GlFunctions gl;
+    ScreenPrograms screen_programs, stereo_programs;
+    /// Empty: the vertex shader makes its triangle up.
+    GlObject vertex_array;
+    ScreenTexture left, bottom, right;
+    GlOverlay overlay;
+
+    void use_stereo_program(const GlObject& program, const ScreenView& view, f32 window_height) const {
+        constexpr GLint anaglyph = 1, interlaced = 2;
+        gl_use_screen_program(gl, program, view);
+        set_uniform(gl, program, "right_eye", 1);
+        set_uniform(gl, program, "stereo", view.stereo == Stereo::anaglyph ? anaglyph : interlaced);
+        set_uniform(gl, program, "swap", view.swap_eyes);
+        gl.Uniform1f(gl.GetUniformLocation(*program, "height"), window_height);
+        gl.ActiveTexture(GL_TEXTURE1);
+        gl.BindTexture(GL_TEXTURE_2D, *right.texture);
+        gl.ActiveTexture(GL_TEXTURE0);
+    }
+
+    const ScreenTexture& texture_for(ScreenSlot slot) const {
+        if (slot == ScreenSlot::bottom) return bottom;
+        return slot == ScreenSlot::right_eye ? right : left;
+    }
+
+    void draw_quad(const ScreenQuad& quad, const ScreenView& view, f32 window_height) const {
+        const ScreenTexture& screen = texture_for(quad.slot);
+        if (!screen.current) return;
+        const ScreenRect& rect = quad.rect;
+        const i32 width = base::sat<i32>(rect.width), height = base::sat<i32>(rect.height);
+
+        // Both eyes' pictures have the same size.
+        const auto mode = static_cast<size_t>(sampling_for(screen, width, height, view));
+        if (quad.slot == ScreenSlot::both_eyes)
+            use_stereo_program(stereo_programs[mode], view, window_height);
+        else
+            gl_use_screen_program(gl, screen_programs[mode], view);
+
+        // OpenGL counts rows from the bottom.
+        gl.Viewport(base::sat<i32>(rect.x), base::sat<i32>(window_height - rect.y - rect.height), width,
+                    height);
+        gl.BindTexture(GL_TEXTURE_2D, *screen.texture);
+        gl.DrawArrays(GL_TRIANGLES, 0, 3);
+    }
+};
+
+base::Result<GlScreenPresenter> GlScreenPresenter::create(void* (*get_proc_address)(const char* name)) {
+    const auto functions = load_gl_functions(get_proc_address);
+    TRY(functions);
+    const GlFunctions& gl = *functions;
+    logger.info("OpenGL {} on {}", driver_text(gl, GL_VERSION), driver_text(gl, GL_RENDERER));
+
+    auto screen = link_screen_programs(gl, embedded::screen_fragment_shader);
+    auto stereo = link_screen_programs(gl, embedded::stereo_fragment_shader);
+    for (const auto* linked : {&screen, &stereo}) TRY(*linked);
+    auto vertex_array = gl_new_vertex_array(gl);
+    auto left = gl_new_texture(gl, GL_LINEAR), bottom = gl_new_texture(gl, GL_LINEAR),
+         right = gl_new_texture(gl, GL_LINEAR);
+    for (const auto* made : {&vertex_array, &left, &bottom, &right}) TRY(*made);
+    auto overlay = gl_overlay_new(gl);
+    TRY(overlay);
+
+    GlScreenPresenter presenter;
+    presenter.objects = std::make_shared<Objects>(Objects{.gl = gl,
+                                                          .screen_programs = std::move(*screen),
+                                                          .stereo_programs = std::move(*stereo),
+                                                          .vertex_array = std::move(*vertex_array),
+                                                          .left = {std::move(*left)},
+                                                          .bottom = {std::move(*bottom)},
+                                                          .right = {std::move(*right)},
+                                                          .overlay = std::move(*overlay)});
+    return presenter;
+}
+
+void GlScreenPresenter::present(u32 width, u32 height, const ScreenView& view, const ScreenImages& images,
+                                const OverlayFrame& overlay) {
+    const GlFunctions& gl = objects->gl;
+    gl_upload_screen(gl, objects->left, images.left);
+    gl_upload_screen(gl, objects->bottom, images.bottom);
+    gl_upload_screen(gl, objects->right, images.right);
+
+    gl.Viewport(0, 0, width, height);
+    gl.ClearColor(0, 0, 0, 1);
+    gl.Clear(GL_COLOR_BUFFER_BIT);
+    gl.BindVertexArray(*objects->vertex_array);
+    for (const ScreenQuad& quad : screen_quads(width, height, view, objects->right.current))
+        objects->draw_quad(quad, view, static_cast<f32>(height));
+    gl.BindVertexArray(0);
+
+    gl_paint_overlay(gl, objects->overlay, overlay, width, height);
+}
+
+} // namespace display
