@@ -19,7 +19,6 @@
 #include "core/services/boss.h"
 #include "core/services/cam.h"
 #include "core/services/cecd.h"
-#include "core/services/dlp.h"
 #include "core/services/dsp/dsp_service.h"
 #include "core/services/fs/service.h"
 #include "core/services/gsp/gsp.h"
@@ -30,7 +29,8 @@
 #include "core/services/mic.h"
 #include "core/services/nfc.h"
 #include "core/services/srv.h"
-#include "core/services/uds.h"
+#include "core/services/wireless/dlp.h"
+#include "core/services/wireless/uds.h"
 #include "core/services/y2r.h"
 #include "cpu/cpu.h"
 #include "gpu/gpu.h"
@@ -82,7 +82,9 @@ struct System {
     CameraState camera;
     MicState mic;
     UdsState uds;
-    DlpState dlp;
+    DlpServer dlp;
+    /// While the console is in a room; see `set_room_link`.
+    std::optional<RoomLink> room_link;
     LdrRoState ldr_ro;
     IpcState ipc;
 };
