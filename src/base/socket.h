@@ -64,6 +64,9 @@ public:
     /// questions, `interval` apart, found no answer.
     void keep_alive(std::chrono::seconds idle, std::chrono::seconds interval, int probes) const;
 
+    /// As "1.2.3.4:5678"; empty when the connection is gone.
+    std::string peer_text() const;
+
     /// Waits until the system takes at least one byte, and says how many it took.
     SocketResult<size_t> send_some(std::span<const u8> bytes, Deadline deadline) const;
     SocketResult<void> send_all(std::span<const u8> bytes, Deadline deadline) const;
