@@ -11,6 +11,8 @@
 
 namespace core {
 
+struct System;
+
 struct CameraFrame {
     /// RGB8, rows from the top, without padding.
     std::vector<u8> pixels;
@@ -40,5 +42,21 @@ public:
     /// Fills all of `samples` with mono sound from -1 to 1, and with silence where it has none.
     virtual void read(f64 rate_hz, std::span<f32> samples) = 0;
 };
+
+/// Either may be null. They belong to the computer, so a saved state holds neither.
+struct HostSources {
+    std::unique_ptr<CameraSource> camera;
+    std::unique_ptr<MicrophoneSource> microphone;
+};
+
+/// The old source is dropped, and the new one is told whether the title uses it at this moment.
+void replace_camera_source(System& system, std::unique_ptr<CameraSource> source);
+void replace_microphone_source(System& system, std::unique_ptr<MicrophoneSource> source);
+
+/// Tell a source whether the title uses it.
+void update_camera_source(System& system);
+void update_microphone_source(System& system);
+/// Both, for when a saved state has been loaded.
+void update_host_sources(System& system);
 
 } // namespace core

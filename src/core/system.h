@@ -7,6 +7,7 @@
 #include "core/cro/registry.h"
 #include "core/diagnostics.h"
 #include "core/frame_end.h"
+#include "core/host_sources.h"
 #include "core/idle.h"
 #include "core/ipc/ipc.h"
 #include "core/kernel/kernel.h"
@@ -17,7 +18,7 @@
 #include "core/screens.h"
 #include "core/services/apt/apt.h"
 #include "core/services/boss.h"
-#include "core/services/cam.h"
+#include "core/services/camera/cam.h"
 #include "core/services/cecd.h"
 #include "core/services/dsp/dsp_service.h"
 #include "core/services/fs/service.h"
@@ -31,7 +32,7 @@
 #include "core/services/srv.h"
 #include "core/services/wireless/dlp.h"
 #include "core/services/wireless/uds.h"
-#include "core/services/y2r.h"
+#include "core/services/y2r/y2r.h"
 #include "cpu/cpu.h"
 #include "gpu/gpu.h"
 #include "memory/memory.h"
@@ -81,6 +82,7 @@ struct System {
     BossState boss;
     CameraState camera;
     MicState mic;
+    HostSources sources;
     UdsState uds;
     DlpServer dlp;
     /// While the console is in a room; see `set_room_link`.

@@ -5,6 +5,7 @@
 #include "core/services/am.h"
 #include "core/services/apt/apt.h"
 #include "core/services/boss.h"
+#include "core/services/camera/cam.h"
 #include "core/services/cecd.h"
 #include "core/services/cfg.h"
 #include "core/services/dsp/dsp_service.h"
@@ -16,9 +17,11 @@
 #include "core/services/input/ir_rst.h"
 #include "core/services/input/ir_user.h"
 #include "core/services/ldr_ro.h"
+#include "core/services/mic.h"
 #include "core/services/misc.h"
 #include "core/services/nfc.h"
 #include "core/services/srv.h"
+#include "core/services/y2r/y2r.h"
 
 namespace core {
 
@@ -57,6 +60,10 @@ constexpr Route routes[] = {
     {"boss:P",      boss_handle},
     {"am:app",      am_handle},
     {"dsp::DSP",    dsp_service},
+    {"cam:u",       cam_service},
+    {"cam:s",       cam_service},
+    {"mic:u",       mic_service},
+    {"y2r:u",       y2r_service},
     {"ac:u",        misc_handle<connection_commands>, &not_connected},
     {"ac:i",        misc_handle<connection_commands>, &not_connected},
     {"ptm:u",       misc_handle<power_commands>},
