@@ -4,6 +4,7 @@
 #include <io.h>
 #include <windows.h>
 #else
+#include <signal.h>
 #include <sys/mman.h>
 #endif
 
@@ -48,5 +49,56 @@ void FileMap::Unmapper::operator()(const u8* start) const {
     munmap(const_cast<u8*>(start), size);
 #endif
 }
+
+#ifdef _WIN32
+
+bool survive_shrinking_files(const std::function<void()>& read) {
+    // Windows lets nobody cut a mapped file short.
+    read();
+    return true;
+}
+
+#else
+
+namespace {
+
+thread_local volatile sig_atomic_t forgiving = false, page_was_lost = false;
+struct sigaction handler_before {};
+
+void on_bus_error(int number, siginfo_t* info, void*) {
+    constexpr size_t page_size = 4096;
+    auto* const page =
+        reinterpret_cast<void*>(align_down(reinterpret_cast<uintptr_t>(info->si_addr), page_size));
+    if (forgiving && info->si_code == BUS_ADRERR &&
+        mmap(page, page_size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == page) {
+        page_was_lost = true;
+        return;
+    }
+    // A faulting instruction runs again after the return, and then meets whoever handled it before.
+    sigaction(number, &handler_before, nullptr);
+    if (info->si_code <= 0) raise(number);
+}
+
+void watch_for_bus_errors() {
+    struct sigaction action {};
+    action.sa_sigaction = on_bus_error;
+    action.sa_flags = SA_SIGINFO;
+    struct sigaction before {};
+    sigaction(SIGBUS, &action, &before);
+    if (before.sa_sigaction != on_bus_error) handler_before = before;
+}
+
+} // namespace
+
+bool survive_shrinking_files(const std::function<void()>& read) {
+    watch_for_bus_errors();
+    forgiving = true;
+    page_was_lost = false;
+    read();
+    forgiving = false;
+    return !page_was_lost;
+}
+
+#endif
 
 } // namespace base

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -27,5 +28,9 @@ private:
 
     std::unique_ptr<const u8, Unmapper> view;
 };
+
+/// Touching a mapped page that its file no longer has ends the program. During `read`, on this thread, such a
+/// page reads as zeros instead, and the answer is false. `read` must not throw.
+bool survive_shrinking_files(const std::function<void()>& read);
 
 } // namespace base

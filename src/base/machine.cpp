@@ -12,6 +12,10 @@
 #include <sched.h>
 #endif
 
+#include <cpuid.h>
+
+#include "base/text.h"
+
 namespace base {
 
 #ifdef _WIN32
@@ -21,6 +25,10 @@ std::optional<u64> available_memory() {
     status.dwLength = sizeof status;
     if (!GlobalMemoryStatusEx(&status)) return std::nullopt;
     return status.ullAvailPhys;
+}
+
+std::string system_name() {
+    return "Windows";
 }
 
 #else
@@ -34,6 +42,18 @@ std::optional<u64> available_memory() {
     return std::nullopt;
 }
 
+std::string system_name() {
+    constexpr std::string_view key = "PRETTY_NAME=";
+    std::ifstream release("/etc/os-release");
+    for (std::string line; std::getline(release, line);) {
+        if (!line.starts_with(key)) continue;
+        const std::string name = line.substr(key.size());
+        const bool quoted = name.size() >= 2 && name.starts_with('"') && name.ends_with('"');
+        return quoted ? name.substr(1, name.size() - 2) : name;
+    }
+    return "Linux";
+}
+
 #endif
 
 unsigned usable_cores() {
@@ -41,6 +61,18 @@ unsigned usable_cores() {
     if (cpu_set_t allowed; sched_getaffinity(0, sizeof allowed, &allowed) == 0) return CPU_COUNT(&allowed);
 #endif
     return std::max(1u, std::thread::hardware_concurrency());
+}
+
+std::optional<std::string> processor_name() {
+    std::string brand;
+    for (const unsigned function : {0x80000002, 0x80000003, 0x80000004}) {
+        unsigned words[4]{};
+        __get_cpuid(function, &words[0], &words[1], &words[2], &words[3]);
+        brand.append(reinterpret_cast<const char*>(words), sizeof words);
+    }
+    std::erase(brand, '\0');
+    const std::string name(trim(lossy_utf8(brand)));
+    return name.empty() ? std::nullopt : std::optional(name);
 }
 
 } // namespace base

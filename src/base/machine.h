@@ -1,7 +1,8 @@
-// What the computer has to give, for work that sizes itself by it.
+// What the computer is, and what it has to give to work that sizes itself by it.
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "base/types.h"
 
@@ -12,5 +13,11 @@ std::optional<u64> available_memory();
 
 /// The cores that this process may run on; at least 1.
 unsigned usable_cores();
+
+/// "Windows", or what the Linux distribution calls itself.
+std::string system_name();
+
+/// As its maker wrote it into the processor.
+std::optional<std::string> processor_name();
 
 } // namespace base

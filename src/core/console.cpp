@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/loader/loader.h"
 #include "fs/smdh.h"
 
 #include "core/system.h"
@@ -14,6 +15,10 @@ void SystemDeleter::operator()(System* system) const {
 
 void set_input(System& system, const PadInput& input) {
     system.hid.input = input;
+}
+
+void set_3d_slider(System& system, f32 position) {
+    if (std::exchange(system.config.depth_3d, position) != position) write_3d_slider(system);
 }
 
 HostSampleBuffer take_samples(System& system) {
@@ -51,8 +56,20 @@ std::string title_name_of(const System& system) {
     return smdh ? smdh->title : std::string{};
 }
 
+std::string_view product_code_of(const System& system) {
+    return system.title.game ? system.title.game->header.product_code : std::string_view{};
+}
+
+std::optional<DlpLaunchParameter> dlp_launch_of(const System& system) {
+    return system.config.dlp_launch_parameter;
+}
+
 bool lacks_renderer(const System& system) {
     return system.config.hardware_rasterizer && !system.gpu.renderer;
+}
+
+bool runs_recompiled_code(const System& system) {
+    return system.recompiled.registry.has_value();
 }
 
 bool runs_outdated_code(const System& system) {

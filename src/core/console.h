@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 
+#include "core/boot_config.h"
 #include "core/pad_input.h"
 #include "core/stereo_sample.h"
 
@@ -29,6 +30,9 @@ using OwnedSystem = std::unique_ptr<System, SystemDeleter>;
 /// What the title finds pressed and touched from the next frame on.
 void set_input(System& system, const PadInput& input);
 
+/// Moves the 3D slider, which goes from 0 to 1.
+void set_3d_slider(System& system, f32 position);
+
 /// The sound that was mixed since the last call.
 HostSampleBuffer take_samples(System& system);
 
@@ -49,9 +53,14 @@ void end_inbetween(System& system);
 std::optional<u64> program_id_of(const System& system);
 /// The name in the title's icon file; empty when it has none.
 std::string title_name_of(const System& system);
+/// Empty for a console without a title.
+std::string_view product_code_of(const System& system);
+/// What a Download Play child was booted with, and needs again at a reset.
+std::optional<DlpLaunchParameter> dlp_launch_of(const System& system);
 
 /// Whether a hardware renderer was asked for and there is none.
 bool lacks_renderer(const System& system);
+bool runs_recompiled_code(const System& system);
 /// Whether the recompiled code that runs was made by an older recompiler.
 bool runs_outdated_code(const System& system);
 

@@ -17,6 +17,7 @@
 #include "frontend/library/state.h"
 #include "frontend/running_game.h"
 #include "frontend/settings/settings.h"
+#include "frontend/ui/pickers.h"
 #include "frontend/ui/state.h"
 #include "frontend/window/state.h"
 
@@ -48,6 +49,7 @@ struct App {
     /// Nothing when no sound is wanted, or none can be had.
     std::optional<AudioOutput> audio;
     UiState ui;
+    Pickers pickers;
     ChatOverlay chat;
     LibraryState library;
     Jobs jobs;

@@ -9,6 +9,7 @@ namespace frontend {
 void apply_settings(App& app) {
     save_settings(app.settings);
     app.effective_settings = effective_game_settings(app.settings, running_program_id(app.game));
+    if (app.game) set_3d_slider(*app.game->system, slider_in_force(app.effective_settings));
     app.held.keyboard_pad.key_bindings = app.settings.keys;
     release_console_input(app.held.keyboard_pad);
     app.gamepads.pad_bindings = app.settings.pad;

@@ -56,6 +56,9 @@ public:
     /// Borderless on the monitor that it is on, whose video mode stays.
     void set_fullscreen(bool on);
 
+    /// For the other files of this folder.
+    SDL_Window* sdl_window() const { return handle.get(); }
+
 private:
     friend class GlContext;
 

@@ -30,7 +30,7 @@ struct Booting {
         app.held.turbo_key = app.held.tilt_drag = app.held.touch_button = *app.held.blowing = true;
         app.ui.menu_open = app.ui.settings_open = app.chat.chat_open = app.pacing.paused = true;
         app.ui.game_settings_for = GameSettingsTarget{};
-        app.ui.notice = "earlier";
+        app.ui.message = "earlier";
         app.hook_display.corner_text = app.hook_display.banner_text = "text";
         app.hook_display.frame_shown = true;
     }
@@ -72,7 +72,7 @@ TEST_CASE_FIXTURE(Booting,
     CHECK_FALSE((app.ui.menu_open || app.ui.settings_open || app.ui.game_settings_for || app.pacing.paused));
     CHECK_FALSE(
         (app.held.keyboard_pad.buttons || app.held.keyboard_pad.circle.up || app.hook_display.corner_text));
-    CHECK(app.ui.notice.value() == "earlier");
+    CHECK(app.ui.message.value() == "earlier");
     CHECK((app.pacing.frame_clock == now && app.game->fps_since == now));
 
     CHECK(run_frame(system()) == StepOutcome::exited);
@@ -97,7 +97,7 @@ TEST_CASE_FIXTURE(Booting,
                      app.hook_display.frame_shown));
         CHECK_FALSE((app.held.keyboard_pad.touching || app.held.turbo_key || app.held.tilt_drag ||
                      *app.held.blowing));
-        CHECK((app.pacing.paused && app.ui.notice && app.held.keyboard_pad.touch_x == 7));
+        CHECK((app.pacing.paused && app.ui.message && app.held.keyboard_pad.touch_x == 7));
         CHECK(app.hook_display.top_image.rgba.size() == 400 * 240 * 4);
     }
 }

@@ -134,7 +134,7 @@ TEST_CASE_FIXTURE(Playing, "the hooks can supply a frame or hold one, and the co
     CHECK(hooks.take_calls() == "drive_frame overlay");
     CHECK(queue_of(app).size() == 0);
     CHECK_FALSE(app.hook_display.corner_text);
-    CHECK(app.ui.toast->text == "hello");
+    CHECK(app.ui.notice->text == "hello");
 
     start_playing(app);
     run_frames(4);
@@ -149,13 +149,13 @@ TEST_CASE_FIXTURE(Playing, "a title's end is told, and the frames go on without 
     run_frames(2);
     CHECK(log.count("the title exited") == 1);
     CHECK_FALSE(app.game);
-    CHECK_FALSE(app.ui.notice);
+    CHECK_FALSE(app.ui.message);
 
     boot("marks");
     system().diagnostics.fatal_errors = {"a", "b"};
     system().faulted = true;
     run_frames(2);
-    CHECK(app.ui.notice == "The game stopped on a fault. a; b");
+    CHECK(app.ui.message == "The game stopped on a fault. a; b");
     CHECK_FALSE(app.game);
     CHECK(now.time_since_epoch() == 4 * period);
 }

@@ -133,7 +133,7 @@ TEST_CASE_FIXTURE(Choosing, "an outdated library brings a notice") {
     frontend::App app{{}, {}, {}};
     app.settings.hardware_rasterizer = false;
     REQUIRE(start_game(app, packaged_file("game.cci")));
-    CHECK(app.ui.notice.value().find(" was recompiled by an older version") != std::string::npos);
+    CHECK(app.ui.message.value().find(" was recompiled by an older version") != std::string::npos);
 }
 
 TEST_CASE_FIXTURE(Choosing, "a library that was replaced under its own name is swapped in") {

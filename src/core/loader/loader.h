@@ -53,6 +53,9 @@ std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const std::filesy
 /// Fills and maps the two pages, and maps VRAM and DSP RAM.
 void init_config_and_shared_page(System& system, u32 application_size);
 
+/// From the configuration to the shared page, where titles read it.
+void write_3d_slider(System& system);
+
 /// Maps text, read-only data, data and BSS, and tells whether a mod changed the code. After a failure the
 /// `System` is of no use.
 base::Result<bool> map_code_segments(System& system, const fs::Ncch& game);

@@ -41,7 +41,6 @@ void write_shared_page(u8* page, const System& system) {
         base::store<u64>(clock_record + 0x10, cycles_per_second);
     }
     base::store(page + 0x60, network_state);
-    base::store<f32>(page + 0x80, std::clamp(system.config.depth_3d, 0.0f, 1.0f));
     base::store(page + 0x85, power_state);
 }
 
@@ -53,6 +52,7 @@ void init_config_and_shared_page(System& system, u32 application_size) {
     std::fill_n(pages, 2 * memory::page_size, u8{0});
     write_config_page(pages, system, application_size);
     write_shared_page(pages + memory::page_size, system);
+    write_3d_slider(system);
 
     for (const u32 address : {config_page_address, shared_page_address})
         memory.map_physical(address, address, memory::page_size, memory::permission::read,
@@ -61,6 +61,13 @@ void init_config_and_shared_page(System& system, u32 application_size) {
                         memory::permission::read_write, memory::MemoryState::Static);
     memory.map_physical(memory::dsp_ram_base, memory::dsp_ram_base, memory::dsp_ram_size,
                         memory::permission::read_write, memory::MemoryState::Static);
+}
+
+void write_3d_slider(System& system) {
+    constexpr u8 led_off = 0;
+    u8* const page = system.memory.physical.host_pointer(shared_page_address, memory::page_size);
+    base::store<f32>(page + 0x80, std::clamp(system.config.depth_3d, 0.0f, 1.0f));
+    base::store(page + 0x84, led_off);
 }
 
 } // namespace core

@@ -70,7 +70,7 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
     TRY(booted);
     const core::System& system = **booted;
     const std::string title = facts.name.empty() ? name_in_image(system, path) : facts.name;
-    if (auto notice = boot_notice(shortfalls_of(system), title)) app.ui.notice = std::move(notice);
+    if (auto notice = boot_notice(shortfalls_of(system), title)) app.ui.message = std::move(notice);
 
     hand_over_to(app,
                  {.system = std::move(*booted), .path = path, .title = title, .fps_since = app.clock.now()});

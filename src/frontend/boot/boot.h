@@ -15,7 +15,7 @@ base::Result<void> start_game(App& app, std::filesystem::path path);
 /// Starts what the command line asks for: the test pattern, a game, or nothing.
 base::Result<void> start_initial_game(App& app);
 
-/// Back to the library. The pause and the notice stay as they are.
+/// Back to the library. The pause and the message stay as they are.
 void stop_game(App& app);
 
 } // namespace frontend

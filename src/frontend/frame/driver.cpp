@@ -5,7 +5,7 @@
 #include "core/diagnostics.h"
 #include "frontend/app.h"
 #include "frontend/frame/emulate.h"
-#include "frontend/input/gamepad_events.h"
+#include "frontend/frame/housekeeping.h"
 #include "frontend/input/keyboard_pad.h"
 #include "frontend/ui/pass.h"
 
@@ -47,7 +47,7 @@ bool hooks_supply_frame(App& app, const core::PadInput& input) {
     const bool supplied = frame.has_value();
     if (supplied) {
         show_pictures(app.hook_display, std::move(frame->top), std::move(frame->bottom));
-        show_report(app.hook_display, app.ui.toast, std::move(frame->report), app.clock.now());
+        show_report(app.hook_display, app.ui.notice, std::move(frame->report), app.clock.now());
     }
     const bool source_changed = std::exchange(app.hook_display.frame_shown, supplied) != supplied;
     if (!app.audio) return supplied;
@@ -67,7 +67,7 @@ bool hooks_hold_frame(App& app, const core::PadInput& input) {
     if (!report) return false;
 
     if (held >= frames_until_silence && app.audio) audio_reset(*app.audio);
-    show_report(app.hook_display, app.ui.toast, std::move(*report), app.clock.now());
+    show_report(app.hook_display, app.ui.notice, std::move(*report), app.clock.now());
     return true;
 }
 
@@ -125,7 +125,7 @@ void report_rates(App& app, bool runs) {
 
 void frame_driver(App& app) {
     limit_lag(app.pacing, app.clock.now());
-    take_gamepad_events(app);
+    do_housekeeping(app);
 
     const bool runs = title_may_run(app);
     update_fast_forward(app, runs);

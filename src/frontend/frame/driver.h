@@ -6,7 +6,7 @@ namespace frontend {
 
 struct App;
 
-/// One frame: the gamepads' events; a frame of the console, or of the hooks, or none; the presentation; and a
+/// One frame: the housekeeping; a frame of the console, or of the hooks, or none; the presentation; and a
 /// sleep until the next frame is due.
 void frame_driver(App& app);
 

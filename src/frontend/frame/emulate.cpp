@@ -5,6 +5,7 @@
 #include "core/run_loop.h"
 #include "core/screens.h"
 #include "frontend/boot/boot.h"
+#include "frontend/ui/problem_report.h"
 #include "recompiler/abi/contract.h"
 
 namespace frontend {
@@ -32,7 +33,7 @@ PictureView view_of(const gpu::ScreenImage& pixels) {
 
 void show_frame_to_hooks(App& app, core::System& system) {
     HookFrameReport report = app.hooks->after_frame(guest_memory(system));
-    show_report(app.hook_display, app.ui.toast, std::move(report), app.clock.now());
+    show_report(app.hook_display, app.ui.notice, std::move(report), app.clock.now());
     if (!app.hooks->wants_screens()) return;
     const gpu::ScreenImage top = pixels_on_screen(system, core::Screen::top);
     const gpu::ScreenImage bottom = pixels_on_screen(system, core::Screen::bottom);
@@ -44,12 +45,12 @@ void pass_sound_on(App& app, const core::HostSampleBuffer& samples) {
     if (app.audio && !app.pacing.turbo_active) audio_push_samples(*app.audio, samples);
 }
 
-void report_fault(UiState& ui, const core::System& system) {
+void report_fault(UiState& ui, const RunningGame& game) {
     logger.error("the title stopped on a fault");
-    const std::string reasons = fmt::to_string(fmt::join(fatal_errors(system), "; "));
+    const std::string reasons = fmt::to_string(fmt::join(fatal_errors(*game.system), "; "));
     if (!reasons.empty()) logger.error("{}", reasons);
-    ui.notice = fmt::format("The game stopped on a fault. {}", reasons);
-    ui.fault_report = FaultReport{.message = *ui.notice};
+    ui.message = fmt::format("The game stopped on a fault. {}", reasons);
+    ui.fault_report = FaultReport{*ui.message, problem_report(game.title, *game.system)};
 }
 
 } // namespace
@@ -69,7 +70,7 @@ void emulate_frame(App& app, core::PadInput input) {
     pass_sound_on(app, take_samples(system));
 
     if (outcome == core::StepOutcome::exited) logger.info("the title exited");
-    if (outcome == core::StepOutcome::faulted) report_fault(app.ui, system);
+    if (outcome == core::StepOutcome::faulted) report_fault(app.ui, game);
     if (outcome != core::StepOutcome::running) stop_game(app);
     app.pacing.emulation_time.add(start, app.clock.now());
 }

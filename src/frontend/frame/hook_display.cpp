@@ -12,12 +12,12 @@ bool is_well_formed(const Picture& picture) {
 
 } // namespace
 
-void show_report(HookDisplay& display, std::optional<Toast>& toast, HookFrameReport report, Instant now) {
+void show_report(HookDisplay& display, std::optional<Notice>& notice, HookFrameReport report, Instant now) {
     display.marks = std::move(report.marks);
     display.corner_text = std::move(report.corner_text);
     display.banner_text = std::move(report.banner_text);
     display.pointer = std::move(report.pointer);
-    if (report.notification) toast = Toast{std::move(*report.notification), now};
+    if (report.notification) notice = Notice{std::move(*report.notification), now};
 }
 
 void show_pictures(HookDisplay& display, std::optional<Picture> top, std::optional<Picture> bottom) {

@@ -26,8 +26,8 @@ private:
     }
 };
 
-/// Replaces the marks and texts. Only a report with a notification replaces the toast.
-void show_report(HookDisplay& display, std::optional<Toast>& toast, HookFrameReport report, Instant now);
+/// Replaces the marks and texts. Only a report with a notification replaces the notice.
+void show_report(HookDisplay& display, std::optional<Notice>& notice, HookFrameReport report, Instant now);
 
 /// A picture whose bytes do not match its size is dropped, and the old one stays.
 void show_pictures(HookDisplay& display, std::optional<Picture> top, std::optional<Picture> bottom);

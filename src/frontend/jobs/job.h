@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <variant>
 #include <vector>
@@ -66,6 +67,14 @@ struct Jobs {
 
 /// A worker that failed while it changed its status counts as failed.
 JobState read_job_status(const RecompileJob& job);
+
+/// Neither done nor failed.
+bool is_active(const JobState& state);
+
+/// The title's, or null.
+const RecompileJob* find_job(std::span<const RecompileJob> jobs, u64 title_id);
+
+bool asks_for(std::span<const RecompileRequest> requests, u64 title_id);
 
 /// Whole seconds from the job's start to its end, or to `now` while it runs.
 u64 job_elapsed(const RecompileJob& job, Instant now);

@@ -28,8 +28,7 @@ std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::pa
     const auto is_locked = [](const fs::ContentChunk& content) {
         return content.present && content.is_encrypted();
     };
-    if (std::ranges::any_of(cia->contents, is_locked))
-        return Refused{"Encrypted, Morvek needs a decrypted dump"};
+    if (std::ranges::any_of(cia->contents, is_locked)) return Refused{encrypted_problem};
     return ExtraTitle{path, cia->title_id, cia->title_version};
 }
 

@@ -18,6 +18,8 @@ struct ExtraTitle {
     u16 version = 0;
 };
 
+inline constexpr char encrypted_problem[] = "Encrypted, Morvek needs a decrypted dump";
+
 /// An extra that cannot be used.
 struct Refused {
     std::string problem;

@@ -1,21 +1,44 @@
 // The games folder as it was last seen. A title that is booted from it takes its name and extras from here.
 #pragma once
 
+#include <memory>
+
+#include "frontend/jobs/task.h"
 #include "frontend/library/extras.h"
+#include "fs/smdh.h"
 
 namespace frontend {
+
+/// 48 by 48 pixels of RGBA8, the top row first.
+using Icon = decltype(fs::SmdhInfo::icon);
 
 struct LibraryEntry {
     std::filesystem::path path;
     std::string name;
     u64 program_id = 0;
     GameExtras extras;
-    /// Why the file cannot be played.
+    /// Why the file cannot be played. Such an entry has a path and a name, and nothing else.
     std::optional<std::string> problem;
+
+    std::string publisher;
+    /// May be null.
+    std::shared_ptr<const Icon> icon;
+    /// A library of recompiled code is installed for it.
+    bool recompiled = false;
+    /// That library was made by an older recompiler.
+    bool stale = false;
+    bool has_mods = false;
 };
 
-struct LibraryState {
+struct ScanResult {
+    /// Games by their names, then the files with a problem.
     std::vector<LibraryEntry> entries;
+    /// With or without their game.
+    std::vector<ExtraTitle> download_play_programs;
+};
+
+struct LibraryState : ScanResult {
+    Task<ScanResult> scan;
 };
 
 } // namespace frontend

@@ -1,7 +1,9 @@
 #include "frontend/settings/settings.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -9,6 +11,15 @@
 #include "frontend/settings/fields.h"
 
 namespace frontend {
+
+bool same_settings(const Settings& a, const Settings& b) {
+    const auto comparable = [](Settings settings) {
+        const auto take_bits = [](f32& number) { return std::bit_cast<u32>(std::exchange(number, 0)); };
+        const std::array numbers{take_bits(settings.volume), take_bits(settings.background_opacity)};
+        return std::pair(numbers, std::move(settings));
+    };
+    return a == b || comparable(a) == comparable(b);
+}
 
 std::string title_key(u64 program_id) {
     return fmt::format("{:016X}", program_id);

@@ -92,6 +92,9 @@ struct Settings {
     bool operator==(const Settings&) const = default;
 };
 
+/// Like `==`, but a number that is none equals itself: an edit is a change of bits.
+bool same_settings(const Settings& a, const Settings& b);
+
 /// A title id as the settings, and the names of files, spell it: 16 upper-case hexadecimal digits.
 std::string title_key(u64 program_id);
 

@@ -7,6 +7,7 @@
 #include "frontend/frame/driver.h"
 #include "frontend/input/keys.h"
 #include "frontend/input/pointer.h"
+#include "frontend/library/upkeep.h"
 #include "frontend/window/size.h"
 
 namespace frontend {
@@ -66,6 +67,7 @@ base::Result<void> run_in_window(App& app) {
     open_gamepads(app);
     if (!app.args.mute) open_sound(app);
     TRY(open_window(app));
+    start_library_scan(app);
     if (!app.args.game_path) app.args.game_path = find_sample_title();
     TRY(start_initial_game(app));
 

@@ -1,18 +1,126 @@
 #include "frontend/ui/commands.h"
 
-#include "core/services/apt/keyboard.h"
+#include "base/files.h"
+#include "core/loader/mods.h"
 #include "frontend/app.h"
+#include "frontend/apply_settings.h"
+#include "frontend/boot/boot.h"
+#include "frontend/jobs/explorer.h"
+#include "frontend/library/upkeep.h"
+#include "frontend/ui/problem_report.h"
+#include "frontend/window/size.h"
+#include "platform/clipboard.h"
 
 namespace frontend {
 
+namespace {
+
+using namespace ui_command;
+
+// The game
+
+void run(App& app, const StartGame& command) {
+    if (const auto started = start_game(app, command.path); !started)
+        app.ui.message = started.error().message;
+}
+
+void run(App& app, ResetGame) {
+    if (!app.game) return;
+    app.dlp_launch = dlp_launch_of(*app.game->system);
+    run(app, StartGame{app.game->path});
+}
+
+void run(App& app, BackToLibrary) {
+    stop_game(app);
+}
+
+void run(App& app, Resume) {
+    set_menu_open(app, false);
+}
+
+void run(App& app, const KeyboardAnswer& answer) {
+    if (app.game) keyboard_applet_answer(*app.game->system, answer.text, answer.button);
+}
+
+void run(App& app, CopyProblemReport) {
+    if (!app.game) return;
+    platform::set_clipboard_text(problem_report(app.game->title, *app.game->system));
+    app.ui.message =
+        "The game's details and the end of the log are copied. Paste them in your report and fill "
+        "in what happens.";
+}
+
+// The program and its settings
+
+void run(App& app, ToggleFullscreen) {
+    toggle_fullscreen(app);
+}
+
+void run(App& app, Quit) {
+    app.window.ending.emplace();
+}
+
+void run(App& app, ApplySettings) {
+    apply_settings(app);
+}
+
+void run(App& app, ChooseGamesFolder) {
+    open_picker(app, PickerPurpose::games_folder);
+}
+
+void run(App& app, ChooseLibraryPicture) {
+    open_picker(app, PickerPurpose::library_picture);
+}
+
+void run(App& app, ChooseCameraPicture) {
+    open_picker(app, PickerPurpose::camera_picture);
+}
+
+// The library
+
+void run(App& app, RescanLibrary) {
+    start_library_scan(app);
+}
+
+void run(App& app, OpenModsFolder command) {
+    if (!app.data_dir) return;
+    const std::filesystem::path folder = core::mods_dir(*app.data_dir, command.title_id);
+    auto made = base::create_folders(folder / "romfs");
+    if (made) made = base::create_folders(folder / "textures");
+    if (made)
+        open_in_explorer(folder);
+    else
+        app.ui.message = fmt::format("The mods folder can't be made: {}", made.error());
+}
+
+// Recompiling
+
+void run(App& app, CancelRecompile command) {
+    std::erase_if(app.jobs.recompile_queue,
+                  [&](const RecompileRequest& request) { return request.title_id == command.title_id; });
+    for (RecompileJob& job : app.jobs.recompile_jobs)
+        if (job.title_id == command.title_id) *job.stop = true;
+}
+
+void run(App& app, CancelWaitingRecompiles) {
+    app.jobs.recompile_queue.clear();
+}
+
+// Save states
+
+// Rooms
+
+// Cheats
+
+/// For a command that has no function of its own above.
+void run(App& app, const auto&) {
+    app.ui.message = "This version of Morvek can't do that yet.";
+}
+
+} // namespace
+
 void run_ui_command(App& app, const UiCommand& command) {
-    std::visit(overloaded{
-                   [&](ui_command::Resume) { set_menu_open(app, false); },
-                   [&](const ui_command::KeyboardAnswer& answer) {
-                       if (app.game) keyboard_applet_answer(*app.game->system, answer.text, answer.button);
-                   },
-               },
-               command);
+    std::visit([&](const auto& chosen) { run(app, chosen); }, command);
 }
 
 } // namespace frontend

@@ -4,6 +4,7 @@
 #include "core/screens.h"
 #include "frontend/app.h"
 #include "frontend/ui/menus.h"
+#include "frontend/ui/views.h"
 #include "frontend/window/size.h"
 
 namespace frontend {
@@ -13,13 +14,8 @@ namespace {
 constexpr base::Log logger{"morvek"};
 
 display::OverlayFrame handle_ui_commands(App& app, const platform::Window& window) {
-    UiFrame frame{.state = app.ui,
-                  .window_size = window.inner_size(),
-                  .scale_factor = window.scale_factor(),
-                  .game_runs = app.game.has_value(),
-                  .chat_open = app.chat.chat_open,
-                  .keyboard = app.game ? keyboard_request(*app.game->system) : nullptr};
-    display::OverlayFrame overlay = show_menus(frame);
+    UiFrame frame = gather_frame(app, window.inner_size(), window.scale_factor());
+    display::OverlayFrame overlay = show_menus(frame, window);
     for (const UiCommand& command : frame.commands) run_ui_command(app, command);
     return overlay;
 }

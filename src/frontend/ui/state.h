@@ -1,16 +1,22 @@
 // What the menus keep from frame to frame, and what the rest of the front end has to tell the user.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
+#include <vector>
 
-#include "base/types.h"
+#include "base/image/image.h"
+#include "core/services/apt/keyboard.h"
+#include "frontend/gui/texture.h"
 #include "frontend/host_clock.h"
+#include "frontend/jobs/job.h"
+#include "frontend/jobs/task.h"
 
 namespace frontend {
 
-/// A short confirmation, shown for a moment.
-struct Toast {
+/// A short confirmation, shown over a game for a moment.
+struct Notice {
     std::string text;
     Instant shown_at;
 };
@@ -25,6 +31,12 @@ struct GameSettingsTarget {
     std::string name;
 };
 
+/// The request that the keyboard window last showed, and what has been typed for it.
+struct KeyboardEdit {
+    core::KeyboardRequest shown;
+    std::string text;
+};
+
 struct UiState {
     // A title stands still while one of these three is open.
     bool menu_open = false;
@@ -34,16 +46,27 @@ struct UiState {
     bool multiplayer_open = false;
     bool cheats_open = false;
 
+    /// An error or lasting information, in a window until the user dismisses it.
+    std::optional<std::string> message;
+    std::optional<Notice> notice;
+    std::optional<FaultReport> fault_report;
+    /// They wait for the user to say whether a compiler may be downloaded.
+    std::optional<std::vector<RecompileRequest>> recompile_prompt;
+
     /// The row of the bindings that waits for a key, or for a gamepad button.
     std::optional<size_t> binding_key, binding_button;
+    /// 1 to 9.
     u8 state_slot = 1;
+    std::optional<KeyboardEdit> keyboard;
+    /// The form for a new cheat.
+    std::string cheat_name, cheat_code;
     /// Never saved.
     std::string room_password;
 
-    /// An error or lasting information, shown until it is replaced.
-    std::optional<std::string> notice;
-    std::optional<Toast> toast;
-    std::optional<FaultReport> fault_report;
+    /// The picture behind the library: the file that is shown, being decoded, or has failed.
+    std::optional<std::filesystem::path> background_path;
+    Task<base::Result<base::Image>> background_decode;
+    gui::Texture background_texture;
 
     bool covers_game() const { return menu_open || settings_open || game_settings_for; }
 };

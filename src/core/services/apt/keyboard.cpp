@@ -96,6 +96,20 @@ u32 result_of_button(size_t button, size_t button_count) {
 
 } // namespace
 
+bool keyboard_text_acceptable(const KeyboardRequest& request, std::string_view text) {
+    const size_t length = base::to_utf16(text).size();
+    if (length > request.max_length) return false;
+    const bool blank = base::trim(text).empty();
+    switch (request.valid) {
+    case ValidInput::NotEmpty: return !text.empty();
+    case ValidInput::NotEmptyNotBlank: return !blank;
+    case ValidInput::NotBlank: return text.empty() || !blank;
+    case ValidInput::FixedLength: return length == request.max_length;
+    case ValidInput::Anything: break;
+    }
+    return true;
+}
+
 void keyboard_applet_start(System& system, std::vector<u8> config, std::optional<ObjectId> text_memory) {
     config.resize(std::max(config.size(), smallest_config));
     auto request = read_request(system.memory, config, find_block(system.kernel, text_memory));

@@ -25,7 +25,12 @@ struct KeyboardRequest {
     /// One to three labels, left to right.
     std::vector<std::string> buttons;
     ValidInput valid = ValidInput::Anything;
+
+    bool operator==(const KeyboardRequest&) const = default;
 };
+
+/// Whether the title would take the text with its last button. The other buttons take any.
+bool keyboard_text_acceptable(const KeyboardRequest& request, std::string_view text);
 
 struct KeyboardSession {
     KeyboardRequest request;

@@ -1,0 +1,15 @@
+#include "frontend/frame/housekeeping.h"
+
+#include "frontend/input/gamepad_events.h"
+#include "frontend/library/upkeep.h"
+#include "frontend/ui/pickers.h"
+
+namespace frontend {
+
+void do_housekeeping(App& app) {
+    take_picked_paths(app);
+    take_scan_result(app);
+    take_gamepad_events(app);
+}
+
+} // namespace frontend

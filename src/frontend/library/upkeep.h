@@ -1,0 +1,14 @@
+// Keeps `App::library` in step with the games folder, without ever waiting for the disk.
+#pragma once
+
+namespace frontend {
+
+struct App;
+
+/// Stops the scan before it. Does nothing while no games folder is set.
+void start_library_scan(App& app);
+
+/// Once a frame.
+void take_scan_result(App& app);
+
+} // namespace frontend

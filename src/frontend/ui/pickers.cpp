@@ -1,0 +1,66 @@
+#include "frontend/ui/pickers.h"
+
+#include "base/environment.h"
+#include "base/text.h"
+#include "frontend/app.h"
+#include "frontend/apply_settings.h"
+#include "frontend/library/upkeep.h"
+#include "frontend/settings/document.h"
+#include "frontend/settings/store.h"
+
+namespace frontend {
+
+namespace {
+
+platform::PickerRequest request_for(PickerPurpose purpose) {
+    constexpr platform::FileFilter pictures{"Pictures", "png;jpg;jpeg;webp;bmp"};
+    switch (purpose) {
+    case PickerPurpose::library_picture: return {"A picture for the library", pictures};
+    case PickerPurpose::camera_picture: return {"A picture for the cameras", pictures};
+    case PickerPurpose::games_folder: break;
+    }
+    return {"Where your games are"};
+}
+
+void use_path(App& app, PickerPurpose purpose, const std::filesystem::path& path) {
+    switch (purpose) {
+    case PickerPurpose::games_folder:
+        app.settings.games = path;
+        save_settings(app.settings);
+        return start_library_scan(app);
+    case PickerPurpose::library_picture: app.settings.background = path; return save_settings(app.settings);
+    case PickerPurpose::camera_picture:
+        app.settings.camera = CameraChoice::Picture;
+        app.settings.camera_picture = path;
+        return apply_settings(app);
+    }
+}
+
+void use_answer(App& app, PickerPurpose purpose, const platform::Picked& picked) {
+    if (!picked) {
+        app.ui.message = fmt::format("This desktop can't show a file picker, {}.{}", picked.error(),
+                                     base::on_windows ? "" : "\n\nInstalling zenity gives it one.");
+    } else if (*picked && !is_storable_path(**picked)) {
+        app.ui.message = fmt::format("{} can't be kept in the settings, as its name isn't valid text.",
+                                     base::lossy_utf8(base::path_to_text(**picked)));
+    } else if (*picked) {
+        use_path(app, purpose, **picked);
+    }
+}
+
+} // namespace
+
+void open_picker(App& app, PickerPurpose purpose) {
+    if (!app.window.presenter || app.pickers.open.contains(purpose)) return;
+    app.pickers.open[purpose] = app.pickers.show(app.window.presenter->window, request_for(purpose));
+}
+
+void take_picked_paths(App& app) {
+    std::erase_if(app.pickers.open, [&](const auto& open) {
+        const auto picked = open.second.poll();
+        if (picked) use_answer(app, open.first, *picked);
+        return picked.has_value();
+    });
+}
+
+} // namespace frontend

@@ -1,0 +1,46 @@
+#include "platform/dialogs.h"
+
+#include "base/text.h"
+#include "platform/sdl.h"
+
+namespace platform {
+namespace {
+
+/// Lives until SDL answers, which may be on any thread.
+struct OpenDialog {
+    base::Channel<Picked> answers;
+    SDL_DialogFileFilter filter{};
+};
+
+Picked picked_from(const char* const* paths) {
+    if (!paths) return sdl_error();
+    if (!paths[0] || !*paths[0]) return std::nullopt;
+    return base::text_to_path(paths[0]);
+}
+
+void on_answer(void* context, const char* const* paths, int) {
+    const std::unique_ptr<OpenDialog> dialog(static_cast<OpenDialog*>(context));
+    dialog->answers.send(picked_from(paths));
+}
+
+} // namespace
+
+base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request) {
+    auto dialog = std::make_unique<OpenDialog>();
+    const base::Channel<Picked> answers = dialog->answers;
+
+    const SDL_PropertiesID properties = SDL_CreateProperties();
+    SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_WINDOW_POINTER, parent.sdl_window());
+    SDL_SetStringProperty(properties, SDL_PROP_FILE_DIALOG_TITLE_STRING, request.title.c_str());
+    if (request.files) {
+        dialog->filter = {request.files->name, request.files->extensions};
+        SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_FILTERS_POINTER, &dialog->filter);
+        SDL_SetNumberProperty(properties, SDL_PROP_FILE_DIALOG_NFILTERS_NUMBER, 1);
+    }
+    SDL_ShowFileDialogWithProperties(request.files ? SDL_FILEDIALOG_OPENFILE : SDL_FILEDIALOG_OPENFOLDER,
+                                     on_answer, dialog.release(), properties);
+    SDL_DestroyProperties(properties);
+    return answers;
+}
+
+} // namespace platform

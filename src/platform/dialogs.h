@@ -1,0 +1,32 @@
+// The desktop's own dialog for picking a file or a folder. Main thread only.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "base/channel.h"
+#include "platform/window.h"
+
+namespace platform {
+
+/// Both are static text.
+struct FileFilter {
+    const char* name;
+    /// Such as "png;jpg".
+    const char* extensions;
+};
+
+struct PickerRequest {
+    std::string title;
+    /// Without one, a folder is picked.
+    std::optional<FileFilter> files;
+};
+
+/// No path when the user cancelled; an error where the desktop has no such dialog.
+using Picked = base::Result<std::optional<std::filesystem::path>>;
+
+/// Returns at once. The one answer comes over the channel, while the window's events are polled.
+base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request);
+
+} // namespace platform
