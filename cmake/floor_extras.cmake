@@ -2,6 +2,7 @@
 target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
 target_link_libraries(platform PRIVATE SDL3::SDL3-static)
 embed_files(recompiler builtin_hints ${CMAKE_SOURCE_DIR}/src/recompiler/discover/builtin_hints.txt)
+embed_files(core enhancements ${CMAKE_SOURCE_DIR}/src/core/cheats/enhancements.txt)
 
 set(shaders ${CMAKE_SOURCE_DIR}/src/display/shaders)
 embed_files(display screen_vertex_shader ${shaders}/screen.vert)

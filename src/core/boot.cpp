@@ -1,6 +1,7 @@
 #include "core/boot.h"
 
 #include "base/text.h"
+#include "core/cheats/engine.h"
 #include "core/loader/loader.h"
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
@@ -90,6 +91,7 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
     if (const auto created = create_process(*system, *game); !created)
         return could_not_open(image, created.error());
     system->title.game = std::move(*game);
+    load_title_cheats(*system);
     return system;
 }
 

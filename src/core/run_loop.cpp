@@ -4,6 +4,7 @@
 
 #include "base/clock.h"
 #include "base/log/log.h"
+#include "core/cheats/engine.h"
 #include "core/recompiled/context.h"
 #include "core/recompiled/run.h"
 #include "core/system.h"
@@ -144,6 +145,7 @@ StepOutcome run_frame(System& system) {
     RunClocks& clocks = system.clocks;
     drop_idle_snapshot(system);
     hid_update_frame(system);
+    apply_cheats(system);
     while (system.cpu.cycles < clocks.next_frame_end) {
         const StepOutcome outcome = run_slice(system, clocks.next_frame_end);
         if (outcome != StepOutcome::running) return outcome;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/boot_config.h"
+#include "core/cheats/cheat.h"
 #include "core/cro/registry.h"
 #include "core/diagnostics.h"
 #include "core/frame_end.h"
@@ -56,6 +57,7 @@ struct System {
     LoadedTitle title;
     CroRegistry modules;
     RecompiledState recompiled;
+    std::vector<Cheat> cheats;
     /// Once the title has ended its process, or broken, nothing runs any more.
     bool exited = false;
     bool faulted = false;

@@ -8,6 +8,7 @@
 #include "core/test_pattern.h"
 #include "frontend/boot/config.h"
 #include "frontend/boot/notices.h"
+#include "frontend/boot/recording.h"
 #include "frontend/window/size.h"
 #include "fs/title.h"
 
@@ -66,14 +67,22 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
     config.dlp_launch_parameter = std::exchange(app.dlp_launch, std::nullopt);
     add_extras(config, facts.extras);
 
+    auto replay = prepare_recording(config);
+    TRY(replay);
+    const std::optional<u64> clock = config.clock;
+
     auto booted = boot_console(std::move(config), path);
     TRY(booted);
     const core::System& system = **booted;
     const std::string title = facts.name.empty() ? name_in_image(system, path) : facts.name;
     if (auto notice = boot_notice(shortfalls_of(system), title)) app.ui.message = std::move(notice);
 
-    hand_over_to(app,
-                 {.system = std::move(*booted), .path = path, .title = title, .fps_since = app.clock.now()});
+    hand_over_to(app, {.system = std::move(*booted),
+                       .path = path,
+                       .title = title,
+                       .recorder = start_recording(clock),
+                       .replay = std::move(*replay),
+                       .fps_since = app.clock.now()});
     return {};
 }
 

@@ -61,8 +61,8 @@ void emulate_frame(App& app, core::PadInput input) {
     core::System& system = *game.system;
     const bool hooked = hooks_apply(app);
 
-    set_input(system, hooked ? app.hooks->filter_input(guest_memory(system), input) : input);
-    ++game.frame_number;
+    input = next_input(game, input);
+    begin_frame(game, hooked ? app.hooks->filter_input(guest_memory(system), input) : input);
     const core::StepOutcome outcome = run_frame(system);
     if (hooked) show_frame_to_hooks(app, system);
     ++game.fps_frames;

@@ -22,11 +22,13 @@ struct Run {
     Duration elapsed{};
 };
 
-Run run_frames(core::System& system, u64 most, const HostClock& clock) {
+Run run_frames(RunningGame& game, u64 most, const HostClock& clock) {
     Run run;
     const Instant start = clock.now();
-    for (; run.frames < most && run.outcome == core::StepOutcome::running; ++run.frames)
-        run.outcome = run_frame(system);
+    for (; run.frames < most && run.outcome == core::StepOutcome::running; ++run.frames) {
+        begin_frame(game, next_input(game, {}));
+        run.outcome = run_frame(*game.system);
+    }
     run.elapsed = clock.now() - start;
     return run;
 }
@@ -74,7 +76,7 @@ base::Result<void> run_headless(App& app, u64 frames) {
     if (!app.game) return {};
 
     core::System& system = *app.game->system;
-    const Run run = run_frames(system, frames, app.clock);
+    const Run run = run_frames(*app.game, frames, app.clock);
     if (const auto prefix = base::environment_variable("YRB_COOP_SCREENSHOT"))
         save_screenshots(system, *prefix);
     base::print_text(stdout, report(system, run));

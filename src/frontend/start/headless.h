@@ -1,4 +1,4 @@
-// A run without window, sound, input or hooks, for tests and measurements: frames as fast as they come, then
+// A run without window, sound, player or hooks, for tests and measurements: frames as fast as they come, then
 // a report.
 #pragma once
 

@@ -1,0 +1,35 @@
+// The text file in which a player keeps one title's cheats:
+//     [Endless lives]
+//     *verev_enabled
+//     *A note.
+//     00200004 00000063
+#pragma once
+
+#include <filesystem>
+#include <span>
+
+#include "base/result.h"
+#include "core/cheats/cheat.h"
+
+namespace core {
+
+/// Any bytes will do. A cheat without a code line is dropped; lines before the first header make a cheat
+/// without a name.
+std::vector<Cheat> parse_cheat_text(std::string_view text);
+
+/// Leaves the enhancements out.
+std::string format_cheat_text(std::span<const Cheat> cheats);
+
+/// Whether a trimmed line would be read back as a header, or as a note, rather than as a code line.
+bool is_cheat_header(std::string_view line);
+bool is_cheat_note(std::string_view line);
+
+std::filesystem::path cheat_file_path(const std::filesystem::path& data_dir, u64 program_id);
+
+/// Empty when the file cannot be read.
+std::vector<Cheat> load_cheat_file(const std::filesystem::path& path);
+
+/// Makes the folder too. After a failure the old file is whole.
+base::Result<void> save_cheat_file(const std::filesystem::path& path, std::span<const Cheat> cheats);
+
+} // namespace core
