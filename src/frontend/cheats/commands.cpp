@@ -24,7 +24,7 @@ void save_cheats(App& app) {
     const auto path = cheat_file_of(app);
     if (!path) return;
     if (const auto saved = core::save_cheat_file(*path, cheats_of(*app.game->system)); !saved)
-        app.ui.notice = fmt::format("The cheats can't be saved: {}", saved.error());
+        app.ui.message = fmt::format("The cheats can't be saved: {}", saved.error());
 }
 
 void save_enhancement(App& app, const core::Cheat& cheat) {
@@ -45,7 +45,7 @@ core::Cheat read_typed_cheat(App& app, std::string_view name, std::string_view c
             continue;
         }
         if (!core::parse_cheat_line(line).ok)
-            app.ui.notice = "Some of those lines aren't codes like 00000000 00000000, the cheat skips them.";
+            app.ui.message = "Some of those lines aren't codes like 00000000 00000000, the cheat skips them.";
         if (!core::is_cheat_header(line)) lines.emplace_back(line);
     }
     return core::Cheat::create(std::string(base::trim(name)), std::move(lines), std::move(notes));
@@ -88,7 +88,7 @@ void open_cheats_folder(App& app) {
     if (const auto made = base::create_folders(path->parent_path()))
         open_in_explorer(path->parent_path());
     else
-        app.ui.notice = fmt::format("The cheats folder can't be made: {}", made.error());
+        app.ui.message = fmt::format("The cheats folder can't be made: {}", made.error());
 }
 
 } // namespace frontend
