@@ -29,6 +29,9 @@ build() {
 
 # run_tests PRESET [FILTER]
 run_tests() {
-    WINEDEBUG=-all ctest --test-dir "$root/build/$1" --parallel "$(nproc)" --output-on-failure --no-tests=error \
-        --tests-regex "${2:-.}"
+    # Wine has no Vulkan without a display.
+    local display=()
+    [ "$1" != windows ] || display=(xvfb-run --auto-servernum --server-args="-screen 0 1280x1024x24")
+    WINEDEBUG=-all "${display[@]}" ctest --test-dir "$root/build/$1" --parallel "$(nproc)" --output-on-failure \
+        --no-tests=error --tests-regex "${2:-.}"
 }
