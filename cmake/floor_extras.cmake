@@ -4,6 +4,11 @@ target_link_libraries(platform PRIVATE SDL3::SDL3-static)
 embed_files(recompiler builtin_hints ${CMAKE_SOURCE_DIR}/src/recompiler/discover/builtin_hints.txt)
 embed_files(core enhancements ${CMAKE_SOURCE_DIR}/src/core/cheats/enhancements.txt)
 
+set(glsl ${CMAKE_SOURCE_DIR}/src/gpu/shader/glsl)
+foreach(piece head blocks placement)
+    embed_files(gpu glsl_${piece} ${glsl}/${piece}.glsl)
+endforeach()
+
 set(shaders ${CMAKE_SOURCE_DIR}/src/display/shaders)
 embed_files(display screen_vertex_shader ${shaders}/screen.vert)
 embed_files(display screen_fragment_shader ${shaders}/filter.glsl ${shaders}/screen.frag)

@@ -74,6 +74,14 @@ constexpr bool has_three_sources(PicaOpcode opcode) {
     return opcode == PicaOpcode::Mad || opcode == PicaOpcode::MadI;
 }
 
+/// How many sources an arithmetic instruction reads.
+constexpr size_t source_count(PicaOpcode opcode) {
+    using enum PicaOpcode;
+    for (const PicaOpcode unary : {Ex2, Lg2, LitP, Flr, Rcp, Rsq, Mova, Mov})
+        if (opcode == unary) return 1;
+    return has_three_sources(opcode) ? 3 : 2;
+}
+
 /// All arithmetic but `Mova` and `Cmp`.
 constexpr bool writes_register(PicaOpcode opcode) {
     using enum PicaOpcode;

@@ -56,13 +56,6 @@ InstructionSet reachable_instructions(const ProgramInfo& program, u32 entry_poin
     return reached;
 }
 
-size_t operand_count(PicaOpcode opcode) {
-    using enum PicaOpcode;
-    if (opcode == Mad || opcode == MadI) return 3;
-    constexpr PicaOpcode unary[] = {Ex2, Lg2, LitP, Flr, Rcp, Rsq, Mov};
-    return std::find(std::begin(unary), std::end(unary), opcode) != std::end(unary) ? 1 : 2;
-}
-
 /// `live` has a bit for each output and temporary whose value matters.
 void note_source(const SourceOperand& source, u32& live, UniformUse& use) {
     if (source.index < first_temporary) return;
@@ -86,7 +79,7 @@ UniformUse uniforms_feeding_outputs(const ProgramInfo& program, u32 entry_point,
             if (!reached[pc] || !writes_register(instruction.opcode) || !bit(live, instruction.dest))
                 continue;
             const SourceOperand sources[] = {instruction.src1, instruction.src2, instruction.src3};
-            for (const SourceOperand& source : std::span(sources, operand_count(instruction.opcode)))
+            for (const SourceOperand& source : std::span(sources, source_count(instruction.opcode)))
                 note_source(source, live, use);
         }
     }

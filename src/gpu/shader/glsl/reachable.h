@@ -1,0 +1,35 @@
+// Cuts a program into straight runs, and finds those that can be reached when every condition goes both ways.
+#pragma once
+
+#include <map>
+
+#include "base/result.h"
+#include "gpu/shader/program.h"
+
+namespace gpu {
+
+/// A push onto a full stack is dropped, in the walk as in the shader.
+inline constexpr u32 max_glsl_blocks = 16;
+
+enum class RunEnding : u8 {
+    falls_through, ///< into another run, or off the program's last word
+    stops,         ///< at `End`
+    branches,      ///< at a call, a branch, a jump, a loop or a break
+};
+
+/// The instructions from `start` up to `end` only compute; the one at `end` belongs to the run unless that
+/// falls through.
+struct ReachableRun {
+    u32 start = 0, end = 0;
+    RunEnding ending{};
+
+    u32 instruction_count() const { return end - start + (ending != RunEnding::falls_through); }
+};
+
+/// By their starts.
+using ReachableRuns = std::map<u32, ReachableRun>;
+
+/// Code that cannot be reached cuts no run. Fails for a flow that goes too many ways to follow.
+base::Result<ReachableRuns> find_reachable_runs(const ProgramInfo& program, u32 entry_point);
+
+} // namespace gpu
