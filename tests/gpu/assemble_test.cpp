@@ -92,7 +92,10 @@ TEST_CASE_FIXTURE(AssemblyScene, "culling goes by the winding before the flip") 
         registers[reg::framebuffer_size] = upright << 24 | 239 << 12 | 400;
         for (u32 mode = 0; mode < 4; ++mode) {
             registers[reg::cull_mode] = mode;
-            for (auto vertices : {triangle(), triangle(0.5f)}) {
+            // Clipped right beside its second corner, this one has two corners in one place.
+            auto grazing = triangle(0.5f);
+            grazing[1].position[2] = -1e-6f;
+            for (auto vertices : {triangle(), triangle(0.5f), grazing}) {
                 CHECK(assemble(vertices).culled == (mode == 1));
                 std::swap(vertices[0], vertices[1]);
                 CHECK(assemble(vertices).indices.empty() == (mode >= 2));

@@ -70,6 +70,36 @@ TEST_CASE_FIXTURE(SmallScene, "the colour buffer's register numbers the format w
     }
 }
 
+TEST_CASE("a sprite over a panel of the same depth has no holes") {
+    RasterScene scene(64, 64);
+    SceneRandom random(1);
+    const auto quad = [&](f32 least, f32 most, f32 z) {
+        const auto side = [&] { return random.between(least, most); };
+        return std::apply(flat_quad, std::tuple{-side(), -side(), side(), side(), Vec4{1, 1, 1, 1}, z});
+    };
+    for (int pair = 0; pair < 20; ++pair) {
+        const f32 z = -random.between(0, 1);
+        scene.registers[reg::depth_color_mask] = 0x1F00;
+        scene.draw(quad(0.8f, 1, z));
+        scene.registers[reg::depth_color_mask] = 0xF01 | static_cast<u32>(CompareFunction::equal) << 4;
+        const RasterStats sprite = scene.draw(quad(0.2f, 0.7f, z));
+        CHECK(sprite.pixels_written > 100);
+        CHECK(sprite.depth_failures == 0);
+    }
+}
+
+TEST_CASE("an opaque white wall stays so under perspective") {
+    RasterScene scene(64, 64);
+    scene.registers[reg::alpha_test] = 0xFF01 | static_cast<u32>(CompareFunction::equal) << 4;
+    auto wall = flat_quad(-1, -1, 1, 1);
+    for (ShadedVertex& corner : wall) {
+        const f32 w = corner.position[0] < 0 ? 1.3f : 7.7f;
+        for (f32& component : corner.position) component *= w;
+    }
+    CHECK(scene.draw(wall).alpha_failures == 0);
+    CHECK(scene.pixels() == std::vector<u32>(64 * 64, white));
+}
+
 TEST_CASE_FIXTURE(SmallScene, "depth is cut to the buffer's steps, and a w-buffer multiplies it") {
     registers[reg::depth_color_mask] |= 1 << 12;
     fill();

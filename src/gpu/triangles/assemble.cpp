@@ -114,7 +114,7 @@ public:
         const u32 first = window_numbers[a], second = window_numbers[b], third = window_numbers[c];
         if (first == outside || second == outside || third == outside)
             add_clipped_triangle({a, b, c});
-        else if (is_culled(first, second, third))
+        else if (is_culled(signed_area(first, second, third)))
             ++result.culled;
         else
             add_indices(first, second, third);
@@ -135,13 +135,16 @@ private:
         for (const u32 index : {a, b, c}) result.indices.push_back(index);
     }
 
-    bool is_culled(u32 first, u32 second, u32 third) const {
-        if (cull == 0) return false;
+    /// Twice the area, positive when the corners run counter-clockwise.
+    f32 signed_area(u32 first, u32 second, u32 third) const {
         const WindowVertex &a = result.vertices[first], &b = result.vertices[second],
                            &c = result.vertices[third];
-        const bool counter_clockwise = (b.x - a.x) * (c.y - a.y) > (b.y - a.y) * (c.x - a.x);
+        return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+    }
+
+    bool is_culled(f32 winding) const {
         const bool keeps_counter_clockwise = (cull != 1) != area.flipped;
-        return counter_clockwise != keeps_counter_clockwise;
+        return cull != 0 && (winding > 0) != keeps_counter_clockwise;
     }
 
     void add_clipped_triangle(std::array<u32, 3> numbers) {
@@ -157,7 +160,10 @@ private:
         }
         const auto first = static_cast<u32>(result.vertices.size());
         for (const ShadedVertex& corner : corners) add_window_vertex(corner);
-        if (is_culled(first, first + 1, first + 2)) {
+        // Two corners can coincide, so no three of them are sure to show the winding.
+        f32 winding = 0;
+        for (u32 k = 1; k + 1 < corners.size(); ++k) winding += signed_area(first, first + k, first + k + 1);
+        if (is_culled(winding)) {
             ++result.culled;
             result.vertices.resize(first);
             return;

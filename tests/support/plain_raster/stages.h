@@ -25,7 +25,7 @@ inline f32 clamp(f32 x, f32 low = 0, f32 high = 1) {
 }
 
 inline u32 to_byte(f32 unit) {
-    return static_cast<u32>(clamp(unit * 255, 0, 255));
+    return static_cast<u32>(clamp(unit * 255 + 1.0f / 1024, 0, 255));
 }
 
 inline gpu::Vec4 unpack(u32 color) {

@@ -134,7 +134,8 @@ void draw_triangle(const Gpu& gpu, std::span<u8> vram, const DrawArea& area, con
             const f32 inv_w = t.blend(weights, [](auto& v) { return v.inv_w; });
             if (std::abs(inv_w) < 1e-8f) continue;
             const Fragment fragment{gpu, t, weights, 1 / inv_w};
-            f32 depth = t.blend(weights, [](auto& v) { return v.depth; }) * map.scale + map.offset;
+            const f32 z0 = t.v[0].depth, z = z0 + (*b * (t.v[1].depth - z0) + *c * (t.v[2].depth - z0));
+            f32 depth = z * map.scale + map.offset;
             if (map.w_buffer) depth *= fragment.w;
             merge(
                 gpu, vram, tiled_pixel_index(x, area.height - 1 - y, area.width),

@@ -48,10 +48,14 @@ struct GroupSample {
         return weights.blend(triangle, attribute) * w;
     }
 
-    /// In 0..1, or NaN.
+    /// In 0..1, or NaN. The weights do not add up to exactly 1, so they weigh only the differences from the
+    /// first corner: flat layers at one depth then get the very same value.
     Floats depth(const DepthMap& map) const {
-        Floats mapped =
-            weights.blend(triangle, [](const WindowVertex& v) { return v.depth; }) * map.scale + map.offset;
+        const TriangleVertices& v = triangle.vertices;
+        const f32 first = v[0]->depth;
+        const Floats z =
+            first + (weights.of[1] * (v[1]->depth - first) + weights.of[2] * (v[2]->depth - first));
+        Floats mapped = z * map.scale + map.offset;
         if (map.w_buffer) mapped *= w;
         return min(splat(1), max(Floats{}, mapped));
     }

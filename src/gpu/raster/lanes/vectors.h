@@ -128,8 +128,10 @@ inline Floats byte_to_unit(Words bytes) {
 inline Words truncate_to_byte(Floats x) {
     return Words(truncate(clamp(x, 0, 255)));
 }
+
+/// The small excess keeps a 1 that interpolation has made a little less.
 inline Words unit_to_byte(Floats x) {
-    return truncate_to_byte(x * 255.0f);
+    return truncate_to_byte(x * 255.0f + 1.0f / 1024);
 }
 
 /// A packed colour has red in its lowest byte and alpha in its highest.
