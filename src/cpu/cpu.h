@@ -132,7 +132,7 @@ struct StepEvent {
 /// Executes the instruction at address A. Before: r15 = A + 8. After: if `branched` is set, the caller
 /// clears it and keeps r15; otherwise it sets r15 = A + 4. `event` is always written.
 void interpret_arm(StepEvent& event, Cpu& cpu, memory::Memory& memory, u32 opcode);
-/// The same with A + 4 before and A + 2 after. The two halves of BL and BLX are two instructions.
+/// Executes Thumb code: r15 = A + 4 before, A + 2 after. The two halves of BL and BLX are two instructions.
 void interpret_thumb(StepEvent& event, Cpu& cpu, memory::Memory& memory, u16 opcode);
 
 /// The mode that a mode number selects: `User` for every number that names none.

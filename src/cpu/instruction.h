@@ -52,7 +52,7 @@ inline void write_register(Cpu& cpu, u32 index, u32 value) {
     }
 }
 
-/// The same for the loads that may change the instruction set.
+/// A register write by a load: one to r15 is a branch that may change the instruction set.
 inline void write_register_exchanging(Cpu& cpu, u32 index, u32 value) {
     if (index == reg_pc) [[unlikely]] {
         branch_exchange(cpu, value);

@@ -38,7 +38,7 @@ struct App {
 
     /// What the user chose, and what is saved.
     Settings settings;
-    /// The same with the running title's own settings over it: what is obeyed.
+    /// The user's settings with the running title's own over them: what is obeyed.
     Settings effective_settings;
 
     WindowState window;

@@ -23,7 +23,7 @@ struct Picture {
     u32 width = 0, height = 0;
 };
 
-/// The same, lent for one call.
+/// A `Picture` whose pixels are borrowed for one call.
 struct PictureView {
     std::span<const u8> rgba;
     u32 width = 0, height = 0;

@@ -44,7 +44,7 @@ std::optional<u32> backing_address(const GpuMemoryView&, u32 address);
 /// an access through them; to write, use `direct_view_for_write`.
 std::optional<std::span<u8>> direct_view(const GpuMemoryView&, GuestRange);
 
-/// The same, after telling the memory that these pages change, so that no cache trusts them any longer.
+/// A direct view, after telling the memory that these pages change, so that no cache trusts them any longer.
 std::optional<std::span<u8>> direct_view_for_write(const GpuMemoryView&, GuestRange);
 
 /// Copies from VRAM or FCRAM where the range lies in one; otherwise through the title's mappings, where

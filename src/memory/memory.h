@@ -149,7 +149,7 @@ struct Memory {
     /// Every readable page, and every writable one.
     PageTable mapped;
     PageTable write_backing;
-    /// The same, less the pages on which an access must take the slow path because something watches it.
+    /// The readable and the writable pages, less those that something watches: they take the slow path.
     PageTable fast_read;
     PageTable fast_write;
 

@@ -94,7 +94,7 @@ TEST_CASE_FIXTURE(Kicks, "attributes are aligned, padded, widened and sent to th
     CHECK(log.has("array draw: 1 vertices from 0x20000000, indexed false, formats 0x0010000000106079, arrays "
                   "[(256, 12, 12), (512, 20, 17)]"));
 
-    // The same format again, with another offset and another fixed value.
+    // A second draw in that format, with another offset and another fixed value.
     List again;
     again.write(input_count, 4).draw_arrays(0, 1).write(reg::attribute_buffer_offset(0), 0x200);
     run(send(again.write(reg::fixed_attribute_index, 4), {1, 1, 1, 1}).draw_arrays(0, 1));

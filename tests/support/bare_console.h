@@ -19,7 +19,7 @@ struct BareConsole {
     /// A system call of the current thread, with the arguments from r0 on; gives r0. Makes no scheduling
     /// pass.
     u32 svc(u32 number, std::initializer_list<u32> arguments = {});
-    /// The same for a call that succeeds with a value in r1, which it gives; throws when the call fails.
+    /// A system call that succeeds with a value in r1, which it gives; throws when the call fails.
     u32 svc_value(u32 number, std::initializer_list<u32> arguments = {});
 
     /// Hands the words, header first, to a service, and gives the reply for as long as its header says.

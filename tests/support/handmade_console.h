@@ -14,7 +14,8 @@ struct HandmadeConsole : BareConsole {
     /// Reads the clock until r7 and ends the process. In each round it has `waiter_extra` interpreted.
     static constexpr u32 waiter = scratch + 0xC0;
     static constexpr u32 waiter_extra = waiter + 4;
-    /// The same, but each round stores the time at r6 + 4, waits for r2 handles at r6 and releases the first.
+    /// A waiter whose every round stores the time at r6 + 4, waits for r2 handles at r6 and releases the
+    /// first.
     static constexpr u32 locker = scratch + 0x100;
     /// Calls itself r0 times, and ends the process.
     static constexpr u32 diver = scratch + 0x140;

@@ -1,5 +1,5 @@
 // Random instructions and random processor states, for tests that compare two ways of executing them.
-// The same seed gives the same sequence on every computer.
+// A seed gives the same sequence on every computer.
 #pragma once
 
 #include <random>

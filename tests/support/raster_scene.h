@@ -14,7 +14,7 @@
 #include "memory/memory.h"
 #include "support/command_list_builder.h"
 
-/// The same numbers with every standard library.
+/// Random numbers that are equal with every standard library.
 class SceneRandom {
 public:
     explicit SceneRandom(u32 seed) : engine(seed) {}
@@ -60,7 +60,7 @@ struct RasterScene {
     void set_texture(u32 unit, u32 texture_width, u32 texture_height, std::span<const u32> texels,
                      u32 parameters = 0);
 
-    /// The same operation for colour and alpha, on up to three sources with a hex digit each, the first
+    /// One operation for both colour and alpha, on up to three sources with a hex digit each, the first
     /// lowest.
     void set_stage(u32 stage, gpu::CombinerOperation operation, u32 sources);
 

@@ -10,7 +10,7 @@ typedef struct {
     u32 (*floating)(u32 rounds);
 } Workloads;
 
-/// The same C, compiled for each instruction set.
+/// The workloads' C, compiled for each instruction set.
 extern const Workloads arm_workloads;
 extern const Workloads thumb_workloads;
 

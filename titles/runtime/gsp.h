@@ -38,7 +38,7 @@ void gsp_display_transfer(void* to, const void* from, u32 width, u32 height, u32
 /// The screen shows this framebuffer from the next vertical blank on.
 void gsp_show(Screen screen, const void* framebuffer, PixelFormat format);
 
-/// The same for the top screen, with a framebuffer for each eye.
+/// The top screen shows a framebuffer for each eye from the next vertical blank on.
 void gsp_show_3d(const void* left, const void* right, PixelFormat format);
 
 void gsp_wait_vblank(void);

@@ -1,4 +1,4 @@
-"""The same title in every container, with a module that it never loads, and a twin for qemu-arm."""
+"""One title in every container, with a module that it never loads, and a twin for qemu-arm."""
 
 import titlekit
 

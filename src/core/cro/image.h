@@ -20,7 +20,7 @@ struct CroImage {
 
     /// The addresses of a table's entries, once the header is rebased.
     std::vector<u32> entries(fs::cro::Table table);
-    /// The same for a list whose address and count stand at `description`.
+    /// The addresses of the entries of a list whose address and count stand at `description`.
     std::vector<u32> entries_at(u32 description, u32 entry_size);
     /// Empty for the address 0.
     std::string name_at(u32 address);

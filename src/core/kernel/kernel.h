@@ -126,7 +126,7 @@ struct Kernel {
 
     /// Signals the timers that are due, and says whether there was one.
     bool fire_timers(u64 now);
-    /// The same between two passes: a pulse that nobody waits for is over at once.
+    /// Signals the due timers between two passes: a pulse that nobody waits for is over at once.
     void tick_timers(u64 now);
     bool timer_due(u64 now) const;
     void rebuild_timer_list();
@@ -139,7 +139,7 @@ struct Kernel {
     bool other_thread_ready() const;
     /// Whether the current thread runs within its slice, with no outcome, pulse or timer left for a pass.
     bool runs_undisturbed(u64 now) const;
-    /// The same, and no other thread could run.
+    /// Whether the current thread runs undisturbed and no other thread could run.
     bool can_stay_in_place(u64 now) const;
     /// Whether a thread waits for the object, or could run ahead of the current one.
     bool pick_ready_thread(ObjectId id) const;

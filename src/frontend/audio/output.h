@@ -25,7 +25,7 @@ void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample>
 /// No sound will come for a while: the device waits for a full queue, and running dry does not count.
 void audio_reset(AudioOutput& output);
 
-/// The same, and all that was not played yet is dropped.
+/// Does what `audio_reset` does, and drops all that was not played yet.
 void audio_clear(AudioOutput& output);
 
 /// How often the queue ran dry since the last call.

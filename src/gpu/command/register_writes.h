@@ -19,7 +19,7 @@ struct RegisterCommand {
 /// An effect sees the register as the mask leaves it, and happens even when the mask lets nothing through.
 void write_register(Gpu&, GpuMemoryView&, u32 id, u32 value, u32 mask = all_bytes);
 
-/// The same as `write_register` for each value, but plain registers and data ports take theirs in bulk.
+/// Writes each value as `write_register` would, but plain registers and data ports take theirs in bulk.
 void write_registers(Gpu&, GpuMemoryView&, RegisterCommand);
 
 } // namespace gpu

@@ -24,7 +24,7 @@ using OutputMap = std::array<std::optional<OutputSlot>, vertex_components>;
 using GatherTable = std::array<u8, vertex_components>;
 inline constexpr u8 gather_zero = 64, gather_one = 65;
 
-/// The same for the hardware renderer, padded to whole vectors.
+/// Each component's place among the outputs for the hardware renderer, padded to whole vectors.
 using OutputMapTable = std::array<i32, 24>;
 inline constexpr i32 output_not_mapped = -1, output_not_enabled = -2;
 

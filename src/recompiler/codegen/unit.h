@@ -44,7 +44,7 @@ base::Result<std::vector<GeneratedFile>> stream_unit(std::span<const CodeUnit> u
                                                      const CodeFileSink& sink,
                                                      base::WorkPool& pool = base::WorkPool::shared());
 
-/// The same in memory, with the code files last.
+/// All files of `stream_unit` in memory, with the code files last.
 std::vector<GeneratedFile> write_unit(std::span<const CodeUnit> units,
                                       std::span<const OverrideSpec> overrides,
                                       base::WorkPool& pool = base::WorkPool::shared());

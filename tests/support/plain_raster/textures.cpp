@@ -24,7 +24,7 @@ std::optional<u32> wrap(u32 mode, i64 c, i64 n) {
     return r < n ? r : 2 * n - 1 - r;
 }
 
-/// The same series as the real sampler's: the C library's last bit would pick another level now and then.
+/// A logarithm by the real sampler's series: the C library's last bit would at times pick another level.
 f32 series_log2(f32 x) {
     if (x == 0 || std::isinf(x)) return std::log2(x);
     int exponent;

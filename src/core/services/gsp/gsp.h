@@ -61,7 +61,7 @@ void signal_gsp_interrupt(System&, GspInterrupt);
 /// Runs every command in the title's queue.
 void run_gx_command_queue(System&);
 
-/// The same, unless the title is a frame ahead of the screens: then the frame's end runs them.
+/// Runs the queue's commands, unless the title is a frame ahead of the screens: then the frame's end does.
 void trigger_gx_command_queue(System&);
 
 /// Shows the framebuffers that the title has posted.

@@ -47,7 +47,7 @@ private:
     HalfOfDoubles low_lanes, high_lanes;
 };
 
-/// The same for the rare triangle with a vertex a million pixels away.
+/// An edge's values for a group of lanes, in the rare triangle with a vertex a million pixels away.
 class FarEdge {
 public:
     explicit FarEdge(const Edge& edge) : edge(edge) {}

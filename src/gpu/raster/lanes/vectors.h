@@ -33,7 +33,7 @@ using HalfOfDoubles [[gnu::vector_size(4 * lane_count)]] = double; ///< half as 
 /// What a comparison gives: all ones in the lanes where it holds.
 using Mask = Ints;
 
-/// The same with a bit for each lane.
+/// A `Mask` as one bit for each lane.
 using LaneBits = u32;
 
 template <class Vector, class Value> constexpr Vector vector_of(Value value_of_lane) {

@@ -65,7 +65,7 @@ static ALWAYS_INLINE uint32_t recomp_aligned(uint32_t value) {
         return to_;                                                                                          \
     } while (0)
 
-/* The same from ARM code and from Thumb code, where only a change of state writes thumb. */
+/* Returns from ARM code and from Thumb code, where only a change of state writes thumb. */
 #define RETURN_TO_A(value)                                                                                   \
     do {                                                                                                     \
         uint32_t to_ = (value);                                                                              \
