@@ -77,3 +77,9 @@ TEST_CASE("records above the wanted level are dropped") {
     logger.info("unwanted");
     CHECK(log.messages() == std::vector<std::string>{"0x00000ABC 1.2"});
 }
+
+TEST_CASE("lower case knows every script, the dotted I and the sigma that ends a word") {
+    CHECK(base::unicode_lower("Zèbre ÉCOLE ЖУК Ａ 漢") == "zèbre école жук ａ 漢");
+    CHECK(base::unicode_lower("İI") == "i\u0307i");
+    CHECK(base::unicode_lower("ΟΔΟΣ ΣΑΣ. Σ ΑΣ'Α") == "οδος σας. σ ασ'α");
+}
