@@ -28,12 +28,14 @@ fetch() {
 
     # A mirror whose index is older than its files has lost that revision's patches, but seldom the release.
     echo "The mirror lacks Debian's fixes for $package: building its release as it is." >&3
+    mkdir release source
+    cd release
     local address file digest
     read -r address file _ digest < <(apt-get "${apt[@]}" source --print-uris --only-source "$package/$suite" |
         grep -E "\.orig\.tar\.[a-z0-9]+' ")
-    /usr/lib/apt/apt-helper "${apt[@]}" download-file "${address//\'/}" "$work/release-$file" "$digest"
-    mkdir source
-    tar -xf "release-$file" -C source --strip-components=1
+    /usr/lib/apt/apt-helper "${apt[@]}" download-file "${address//\'/}" "$PWD/$file" "$digest"
+    tar -xf "$file" -C ../source --strip-components=1
+    cd ..
 }
 
 with_cmake() {
