@@ -26,9 +26,9 @@ want_debian_source(ffmpeg ffmpeg trixie configure ${ffmpeg_options})
 if(WIN32)
     want_debian_source(freetype freetype trixie cmake -DFT_DISABLE_ZLIB=ON -DFT_DISABLE_BZIP2=ON -DFT_DISABLE_PNG=ON
                        -DFT_DISABLE_HARFBUZZ=ON -DFT_DISABLE_BROTLI=ON)
+    # Its default limits are built only together with its programs.
     want_debian_source(glslang glslang bookworm cmake -DENABLE_OPT=OFF -DENABLE_HLSL=OFF -DENABLE_SPVREMAPPER=OFF
-                       -DENABLE_GLSLANG_BINARIES=OFF -DENABLE_CTEST=OFF -DBUILD_EXTERNAL=OFF
-                       -DCMAKE_CXX_FLAGS_RELEASE=-O1\ -DNDEBUG)
+                       -DENABLE_CTEST=OFF -DBUILD_EXTERNAL=OFF -DCMAKE_CXX_FLAGS_RELEASE=-O1\ -DNDEBUG)
     want_debian_source(png libpng1.6 trixie cmake -DPNG_SHARED=OFF -DPNG_TESTS=OFF -DPNG_TOOLS=OFF)
     want_debian_source(jpeg libjpeg-turbo trixie cmake -DENABLE_SHARED=OFF -DWITH_TURBOJPEG=OFF -DWITH_SIMD=OFF)
     want_debian_source(webp libwebp trixie cmake -DWEBP_BUILD_ANIM_UTILS=OFF -DWEBP_BUILD_CWEBP=OFF
