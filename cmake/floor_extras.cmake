@@ -10,11 +10,11 @@ foreach(piece head blocks placement)
 endforeach()
 
 set(shaders ${CMAKE_SOURCE_DIR}/src/display/shaders)
-embed_files(display screen_vertex_shader ${shaders}/screen.vert)
-embed_files(display screen_fragment_shader ${shaders}/filter.glsl ${shaders}/screen.frag)
-embed_files(display stereo_fragment_shader ${shaders}/filter.glsl ${shaders}/stereo.frag)
-embed_files(display overlay_vertex_shader ${shaders}/overlay.vert)
-embed_files(display overlay_fragment_shader ${shaders}/overlay.frag)
+embed_files(display screen_vertex_shader ${shaders}/dialect.glsl ${shaders}/screen.vert)
+embed_files(display screen_fragment_shader ${shaders}/dialect.glsl ${shaders}/filter.glsl ${shaders}/screen.frag)
+embed_files(display stereo_fragment_shader ${shaders}/dialect.glsl ${shaders}/filter.glsl ${shaders}/stereo.frag)
+embed_files(display overlay_vertex_shader ${shaders}/dialect.glsl ${shaders}/overlay.vert)
+embed_files(display overlay_fragment_shader ${shaders}/dialect.glsl ${shaders}/overlay.frag)
 
 # Names the functions and lines in a crash report. It comes with g++ on Linux.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)

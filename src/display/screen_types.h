@@ -8,7 +8,7 @@
 
 namespace display {
 
-/// An image without pixels is not drawn.
+/// For an image without pixels OpenGL draws nothing, and Vulkan the last picture that the screen had.
 struct ScreenImages {
     /// The top screen's only picture while no 3D is shown.
     gpu::ScreenImage left;

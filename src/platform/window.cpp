@@ -44,6 +44,7 @@ void Window::Destroyer::operator()(SDL_Window* window) const {
 base::Result<Window> Window::create(const WindowAttributes& attributes, Surface surface) {
     SDL_WindowFlags flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
     if (surface == Surface::opengl) flags |= SDL_WINDOW_OPENGL;
+    if (surface == Surface::vulkan) flags |= SDL_WINDOW_VULKAN;
     const SDL_DisplayMode* mode = SDL_GetDesktopDisplayMode(SDL_GetPrimaryDisplay());
     const f32 density = mode ? or_one(mode->pixel_density) : 1;
 

@@ -9,6 +9,8 @@
 #include "base/result.h"
 
 struct SDL_Window;
+struct VkInstance_T;
+struct VkSurfaceKHR_T;
 
 namespace platform {
 
@@ -33,7 +35,7 @@ struct WindowAttributes {
 };
 
 /// What will draw into a window; that cannot be changed later.
-enum class Surface : u8 { none, opengl };
+enum class Surface : u8 { none, opengl, vulkan };
 
 class Window {
 public:
@@ -61,6 +63,7 @@ public:
 
 private:
     friend class GlContext;
+    friend base::Result<VkSurfaceKHR_T*> create_vulkan_surface(const Window& window, VkInstance_T* instance);
 
     struct Destroyer {
         void operator()(SDL_Window* window) const;

@@ -17,6 +17,9 @@ RED, GREEN, BLUE, YELLOW = 0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00
 LEFT_EYE, RIGHT_EYE, BOTTOM = 0x304070, 0x704030, 0x306040
 # The X server's numbers for places on the keyboard.
 KEY_A, KEY_I, KEY_ENTER = "38", "31", "36"
+# The layer prints its messages to standard output.
+VALIDATED = {"VK_LOADER_DRIVERS_SELECT": "*lvp*", "VK_INSTANCE_LAYERS": "VK_LAYER_KHRONOS_validation",
+             "VK_LAYER_ENABLES": "VK_VALIDATION_FEATURE_ENABLE_SYNCHRONIZATION_VALIDATION_EXT"}
 
 
 class WindowTest(MorvekCase):
@@ -37,9 +40,9 @@ class WindowTest(MorvekCase):
 
     def start(self, *arguments, **variables):
         environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
-                       "MORVEK_LOG": "info", "LP_NUM_THREADS": "0", **self.display, **variables}
+                       "MORVEK_LOG": "info", "LP_NUM_THREADS": "0", **VALIDATED, **self.display, **variables}
         self.program = self.spawn([BUILD / "bin" / "morvek", "--scale", "1", *arguments], env=environment,
-                                  stderr=subprocess.PIPE)
+                                  stdout=self.enterContext(open(self.folder / "output", "w")), stderr=subprocess.PIPE)
         self.lines = queue.Queue()
 
         def read(stream, lines):
@@ -51,6 +54,9 @@ class WindowTest(MorvekCase):
 
     def start_marks(self):
         self.start("--mute", TITLES / "marks.cxi")
+        self.find_marks()
+
+    def find_marks(self):
         self.expect("[guest] ready")
         self.window = self.tool("xdotool", "search", "--sync", "--name", "Morvek - marks").strip()
         self.tool("xdotool", "windowmove", self.window, 0, 0, "windowfocus", "--sync", self.window)
@@ -90,6 +96,7 @@ class WindowTest(MorvekCase):
     def quit(self):
         self.program.terminate()
         self.assertEqual(self.program.wait(PATIENCE), 0)
+        self.assertNotIn("Validation", (self.folder / "output").read_text())
 
     def test_keys_are_places_and_a_click_lands_on_the_picture(self):
         self.start_display()
@@ -122,6 +129,15 @@ class WindowTest(MorvekCase):
         self.quit()
         self.assertIn('layout = "side_by_side"', self.settings.read_text())
 
+    def test_without_a_vulkan_driver_opengl_shows_the_screens(self):
+        self.start_display()
+        self.start("--mute", TITLES / "marks.cxi", VK_LOADER_DRIVERS_SELECT="none")
+        self.expect("presenting with OpenGL instead")
+        self.expect("presenting with the opengl backend")
+        self.find_marks()
+        self.expect_picture({(1, 1): RED, (398, 1): GREEN, (41, 478): BLUE, (358, 478): YELLOW})
+        self.quit()
+
     def test_the_picture_follows_the_settings_and_the_size_of_the_window(self):
         self.put(self.settings, b'orientation = "east"\nstereo = "interlaced"\nfilter = "pixels"\n')
         self.start_display()
@@ -140,8 +156,8 @@ class WindowTest(MorvekCase):
         self.start_display()
         sound = self.folder / "sound.raw"
         self.start(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(sound), SDL_AUDIO_FORMAT="F32")
-        self.expect("presenting with OpenGL instead")
-        self.expect("presenting with the opengl backend")
+        self.expect(", the renderer's device too")
+        self.expect("presenting with the vulkan backend")
         self.tool("xdotool", "search", "--sync", "--name", "Morvek - cube")
 
         def loudest() -> float:

@@ -1,78 +1,9 @@
-// The OpenGL presenter, drawn by Mesa into memory.
-#include <functional>
-
-#include <GL/osmesa.h>
-#include <doctest/doctest.h>
-
-#include "display/gl/gl_presenter.h"
+// What the OpenGL presenter shows.
 #include "frontend/input/pointer.h"
+#include "mesa_window.h"
 
 using namespace gpu;
 using namespace display;
-
-namespace {
-
-using Rgb = std::array<int, 3>;
-constexpr Rgb black{0, 0, 0}, white{255, 255, 255}, red{255, 0, 0}, blue{0, 0, 255};
-
-ScreenImage picture(u32 width, const std::function<Rgb(int x, int y)>& color_at) {
-    std::vector<u8> rgba;
-    for (u32 i = 0; i < width * screen_height; ++i) {
-        const Rgb color = color_at(i % width, i / width);
-        rgba.insert(rgba.end(), color.begin(), color.end());
-        rgba.push_back(0);
-    }
-    return {CpuPicture{std::make_shared<const std::vector<u8>>(std::move(rgba))}, width, screen_height};
-}
-
-ScreenImage plain(Rgb color) {
-    return picture(top_screen_width, [&](int, int) { return color; });
-}
-
-bool near(Rgb a, Rgb b) {
-    return std::ranges::equal(a, b, [](int x, int y) { return std::abs(x - y) <= 2; });
-}
-
-struct MesaWindow {
-    MesaWindow() {
-        const int attributes[] = {OSMESA_PROFILE,
-                                  OSMESA_CORE_PROFILE,
-                                  OSMESA_CONTEXT_MAJOR_VERSION,
-                                  3,
-                                  OSMESA_CONTEXT_MINOR_VERSION,
-                                  3,
-                                  0};
-        context = OSMesaCreateContextAttribs(attributes, nullptr);
-        REQUIRE(OSMesaMakeCurrent(context, pixels.data(), GL_UNSIGNED_BYTE, side, side));
-        presenter = *GlScreenPresenter::create(
-            [](const char* name) { return reinterpret_cast<void*>(OSMesaGetProcAddress(name)); });
-    }
-    ~MesaWindow() {
-        presenter.reset();
-        OSMesaDestroyContext(context);
-    }
-
-    void show(u32 width, u32 new_height, const ScreenView& view, const ScreenImages& images,
-              const OverlayFrame& overlay = {}) {
-        height = new_height;
-        presenter->present(width, height, view, images, overlay);
-        glFinish();
-        CHECK(glGetError() == GL_NO_ERROR);
-    }
-
-    Rgb at(u32 x, u32 y) const {
-        const u8* pixel = &pixels[((height - 1 - y) * side + x) * 4];
-        return {pixel[0], pixel[1], pixel[2]};
-    }
-
-    static constexpr u32 side = 1200;
-    std::vector<u8> pixels = std::vector<u8>(side * side * 4);
-    u32 height = 0;
-    OSMesaContext context;
-    std::optional<GlScreenPresenter> presenter;
-};
-
-} // namespace
 
 TEST_CASE_FIXTURE(MesaWindow,
                   "in every layout and orientation, a click touches the pixel that is drawn there") {
@@ -140,7 +71,7 @@ TEST_CASE_FIXTURE(MesaWindow, "two eyes share rows or colours, and a missing pic
     CHECK(std::array{at(399, 9), at(400, 9)} == std::array{red, blue});
 
     show(400, 480, {.stereo = Stereo::anaglyph}, {plain({0, 255, 0}), {}, plain(red)});
-    CHECK(near(at(9, 9), {112, 80, 0}));
+    CHECK(alike(at(9, 9), {112, 80, 0}));
     show(400, 480, {.stereo = Stereo::anaglyph}, {plain(red)});
     CHECK(at(9, 9) == red);
 
@@ -160,14 +91,14 @@ TEST_CASE_FIXTURE(MesaWindow,
                            .clip = {10, 20, 9999, 60}};
     const OverlayTextureUpdate whole{7, {}, 2, 1, {255, 0, 0, 255, 0, 0, 0, 0}, OverlayFilter::nearest};
     show(400, 480, {}, screens, {{whole}, {mesh}});
-    CHECK(near(at(99, 20), {128, 0, 127}));
+    CHECK(alike(at(99, 20), {128, 0, 127}));
     for (const Rgb untouched : {at(100, 20), at(9, 20), at(10, 19), at(10, 60)}) CHECK(untouched == blue);
 
     const OverlayTextureUpdate part{7, {{1, 0}}, 1, 1, {0, 255, 0, 255}},
         too_short{7, {}, 2, 2, {1, 2, 3, 4}};
     show(400, 480, {}, screens, {{part, too_short}, {mesh}, {7}});
-    CHECK(near(at(99, 20), {128, 0, 127}));
-    CHECK(near(at(100, 20), {0, 128, 127}));
+    CHECK(alike(at(99, 20), {128, 0, 127}));
+    CHECK(alike(at(100, 20), {0, 128, 127}));
 
     show(400, 480, {}, screens, {{part}, {mesh}});
     CHECK(at(100, 20) == blue);

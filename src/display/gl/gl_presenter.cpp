@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "base/sat.h"
 #include "display/gl/gl_overlay.h"
+#include "display/screen_sampling.h"
 #include "embedded/screen_fragment_shader.h"
 #include "embedded/screen_vertex_shader.h"
 #include "embedded/stereo_fragment_shader.h"
@@ -13,12 +14,8 @@ namespace {
 
 constexpr base::Log logger{"morvek_gpu::backend::gl"};
 
-/// The shaders' `mode`.
-enum class Sampling : u8 { smooth, pixels, sharp, reduced };
-
-/// By `Sampling`. A driver that draws in software runs every branch of a shader for every pixel: one program
-/// for all modes would take it up to twice as long.
-using ScreenPrograms = std::array<GlObject, 4>;
+/// By `Sampling`.
+using ScreenPrograms = std::array<GlObject, sampling_count>;
 
 struct ScreenTexture {
     GlObject texture;
@@ -36,15 +33,6 @@ base::Result<ScreenPrograms> link_screen_programs(const GlFunctions& gl, std::st
         programs[mode] = std::move(*program);
     }
     return programs;
-}
-
-/// For a picture that is turned and stretched to `width` by `height` pixels.
-Sampling sampling_for(const ScreenTexture& screen, i32 width, i32 height, const ScreenView& view) {
-    constexpr Sampling by_filter[] = {Sampling::smooth, Sampling::sharp, Sampling::pixels};
-    const auto shrinks = [](u32 texels, i32 pixels) { return texels > 1.001 * pixels; };
-    if (is_on_its_side(view.orientation)) std::swap(width, height);
-    if (shrinks(screen.width, width) || shrinks(screen.height, height)) return Sampling::reduced;
-    return by_filter[static_cast<size_t>(view.filter)];
 }
 
 void gl_upload_screen(const GlFunctions& gl, ScreenTexture& screen, const gpu::ScreenImage& image) {
@@ -89,10 +77,9 @@ struct GlScreenPresenter::Objects {
     GlOverlay overlay;
 
     void use_stereo_program(const GlObject& program, const ScreenView& view, f32 window_height) const {
-        constexpr GLint anaglyph = 1, interlaced = 2;
         gl_use_screen_program(gl, program, view);
         set_uniform(gl, program, "right_eye", 1);
-        set_uniform(gl, program, "stereo", view.stereo == Stereo::anaglyph ? anaglyph : interlaced);
+        set_uniform(gl, program, "stereo", stereo_number(view.stereo));
         set_uniform(gl, program, "swap", view.swap_eyes);
         gl.Uniform1f(gl.GetUniformLocation(*program, "height"), window_height);
         gl.ActiveTexture(GL_TEXTURE1);
@@ -112,7 +99,8 @@ struct GlScreenPresenter::Objects {
         const i32 width = base::sat<i32>(rect.width), height = base::sat<i32>(rect.height);
 
         // Both eyes' pictures have the same size.
-        const auto mode = static_cast<size_t>(sampling_for(screen, width, height, view));
+        const ScreenExtent shown{static_cast<f32>(width), static_cast<f32>(height)};
+        const auto mode = static_cast<size_t>(sampling_for(screen.width, screen.height, shown, view));
         if (quad.slot == ScreenSlot::both_eyes)
             use_stereo_program(stereo_programs[mode], view, window_height);
         else

@@ -1,3 +1,10 @@
+#ifdef VULKAN
+layout(push_constant) uniform Constants {
+    layout(offset = 16) vec4 area;
+    vec4 bounds;
+};
+#endif
+
 void main() {
-    color = vec4(filtered(screen), 1.0);
+    color = vec4(filtered(screen, area, bounds), 1.0);
 }

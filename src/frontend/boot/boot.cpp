@@ -86,6 +86,11 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
     return {};
 }
 
+void drop_game(App& app) {
+    app.game.reset();
+    if (app.window.presenter) forget_screens(*app.window.presenter);
+}
+
 void start_test_pattern(App& app) {
     core::OwnedSystem system = boot_test_pattern(boot_config_from_app(app, app.settings));
     app.game =
@@ -96,7 +101,7 @@ void start_test_pattern(App& app) {
 } // namespace
 
 base::Result<void> start_game(App& app, std::filesystem::path path) {
-    app.game.reset();
+    drop_game(app);
     app.hook_display.corner_text.reset();
     if (app.audio) audio_clear(*app.audio);
 
@@ -119,7 +124,7 @@ base::Result<void> start_initial_game(App& app) {
 }
 
 void stop_game(App& app) {
-    app.game.reset();
+    drop_game(app);
     app.hook_display = {.top_image = std::move(app.hook_display.top_image),
                         .bottom_image = std::move(app.hook_display.bottom_image)};
     if (app.audio) audio_clear(*app.audio);

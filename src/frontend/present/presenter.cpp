@@ -23,29 +23,50 @@ base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& att
     return Presenter{std::move(*window), GlBackend{std::move(*context), std::move(*screens)}};
 }
 
+base::Result<Presenter> create_with_vulkan(const platform::WindowAttributes& attributes) {
+    auto window = display::VulkanPresenter::create_window(attributes);
+    TRY(window);
+    auto vulkan = display::VulkanPresenter::create(*window);
+    TRY(vulkan);
+    return Presenter{std::move(*window), std::move(*vulkan)};
+}
+
 } // namespace
 
 base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
                                          display::BackendKind kind) {
-    if (kind == display::BackendKind::Vulkan) return base::fail("this build has no Vulkan presenter");
-    auto presenter =
-        kind == display::BackendKind::OpenGl ? create_with_opengl(attributes) : create_empty(attributes);
+    auto presenter = kind == display::BackendKind::Vulkan   ? create_with_vulkan(attributes)
+                     : kind == display::BackendKind::OpenGl ? create_with_opengl(attributes)
+                                                            : create_empty(attributes);
     if (presenter) presenter->window.show();
     return presenter;
 }
 
 std::string_view backend_name(const Presenter& presenter) {
-    constexpr std::string_view names[] = {"none", "opengl"};
+    constexpr std::string_view names[] = {"none", "opengl", "vulkan"};
     return names[presenter.backend.index()];
 }
 
 bool is_blocking(const Presenter& presenter) {
-    return std::holds_alternative<GlBackend>(presenter.backend);
+    const auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend);
+    return vulkan ? vulkan->presents_fifo() : std::holds_alternative<GlBackend>(presenter.backend);
+}
+
+std::shared_ptr<display::RendererDevice> shared_device(const Presenter& presenter) {
+    const auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend);
+    return vulkan ? vulkan->shared_device() : nullptr;
+}
+
+void forget_screens(Presenter& presenter) {
+    if (auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend))
+        vulkan->forget_screens();
 }
 
 base::Result<void, display::PresentError> present_frame(Presenter& presenter, const display::ScreenView& view,
                                                         const display::ScreenImages& images,
                                                         const display::OverlayFrame& overlay) {
+    if (auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend))
+        return vulkan->present(presenter.window.inner_size(), view, images, overlay);
     auto* const gl = std::get_if<GlBackend>(&presenter.backend);
     if (!gl) return {};
     const auto [width, height] = presenter.window.inner_size();

@@ -3,6 +3,7 @@
 
 #include "display/backend_kind.h"
 #include "display/gl/gl_presenter.h"
+#include "display/vulkan/present/presenter.h"
 #include "platform/gl_context.h"
 
 namespace frontend {
@@ -17,18 +18,24 @@ struct GlBackend {
 
 struct Presenter {
     platform::Window window;
-    std::variant<NoBackend, GlBackend> backend;
+    std::variant<NoBackend, GlBackend, display::VulkanPresenter> backend;
 };
 
 /// Shows the window once its backend has started.
 base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
                                          display::BackendKind kind);
 
-/// "none" or "opengl".
+/// "none", "opengl" or "vulkan".
 std::string_view backend_name(const Presenter& presenter);
 
 /// Whether `present_frame` waits for the display.
 bool is_blocking(const Presenter& presenter);
+
+/// The device on which a hardware renderer's images need no copy to be shown, if there is one.
+std::shared_ptr<display::RendererDevice> shared_device(const Presenter& presenter);
+
+/// For when a title stops: Vulkan would show its last pictures again wherever a frame brings none.
+void forget_screens(Presenter& presenter);
 
 /// Draws at the size that the window has now, and shows it.
 base::Result<void, display::PresentError> present_frame(Presenter& presenter, const display::ScreenView& view,

@@ -1,0 +1,33 @@
+// The presenter's pipelines: flat triangles into the window's image, with viewport and scissor set for each
+// draw.
+#pragma once
+
+#include "display/vulkan/spirv.h"
+
+namespace display {
+
+/// From one of the texts in display/shaders.
+base::Result<Owned<VkShaderModule>> compile_present_shader(const Device& device, ShaderStage stage,
+                                                           std::string_view source);
+
+[[nodiscard]] VkResult create_pipeline_layout(Owned<VkPipelineLayout>& layout, const Device& device,
+                                              VkDescriptorSetLayout textures,
+                                              std::span<const VkPushConstantRange> constants);
+
+struct PresentPipeline {
+    VkRenderPass render_pass = VK_NULL_HANDLE;
+    VkPipelineLayout layout = VK_NULL_HANDLE;
+    VkShaderModule vertex = VK_NULL_HANDLE, fragment = VK_NULL_HANDLE;
+    /// The fragment shader's specialisation constant 0, if it has one.
+    i32 variant = 0;
+    /// Of the one vertex buffer; without attributes there is none.
+    u32 vertex_size = 0;
+    std::span<const VkVertexInputAttributeDescription> attributes;
+    /// With colours that are multiplied by their alpha.
+    bool blends = false;
+};
+
+[[nodiscard]] VkResult create_present_pipeline(Owned<VkPipeline>& pipeline, const Device& device,
+                                               const PresentPipeline& wanted);
+
+} // namespace display
