@@ -9,6 +9,8 @@ namespace memory {
 namespace {
 
 constexpr u32 max_system_area_size = 32u << 20;
+/// Thread storage and the services' blocks come from the base area, so it is served before the system area.
+constexpr u32 min_base_area_size = 16u << 20;
 
 struct Window {
     u32 base;
@@ -31,7 +33,8 @@ PhysicalMemory::PhysicalMemory(u8 model, u32 application_size)
       dsp_ram(dsp_ram_size), axi_wram(axi_wram_size), fcram_pages(fcram.size() / page_size) {
     const u32 total = static_cast<u32>(fcram.size());
     const u32 application = std::min(application_size, total);
-    const u32 system = std::min(total - application, max_system_area_size);
+    const u32 rest = total - application;
+    const u32 system = std::min(rest - std::min(rest, min_base_area_size), max_system_area_size);
 
     application_area = {0, application / page_size};
     system_area = {application_area.page_count, system / page_size};

@@ -27,6 +27,8 @@ TEST_CASE("FCRAM is split into three areas") {
     using Areas = std::array<FcramArea, 3>;
     CHECK(areas(0, 64 << 20) == Areas{{{0, 16384}, {16384, 8192}, {24576, 8192}}});
     CHECK(areas(1, 64 << 20) == Areas{{{0, 16384}, {16384, 8192}, {24576, 40960}}});
+    CHECK(areas(0, 80 << 20) == Areas{{{0, 20480}, {20480, 8192}, {28672, 4096}}});
+    CHECK(areas(0, 96 << 20) == Areas{{{0, 24576}, {24576, 4096}, {28672, 4096}}});
     CHECK(areas(0, 178 << 20) == Areas{{{0, 32768}, {32768, 0}, {32768, 0}}});
 }
 
