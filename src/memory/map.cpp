@@ -27,22 +27,13 @@ MemoryRegion slice_of(MemoryRegion region, u64 start, u64 end) {
 }
 
 void cut_out_of_regions(std::map<u32, MemoryRegion>& regions, u64 start, u64 end) {
-    std::vector<MemoryRegion> remainders;
-    std::erase_if(regions, [&](const auto& entry) {
-        const MemoryRegion& region = entry.second;
-        if (region.base >= end || region.end() <= start) {
-            return false;
-        }
-        if (region.base < start) {
-            remainders.push_back(slice_of(region, region.base, start));
-        }
-        if (region.end() > end) {
-            remainders.push_back(slice_of(region, end, region.end()));
-        }
-        return true;
-    });
-    for (const MemoryRegion& region : remainders) {
-        regions[region.base] = region;
+    auto next = regions.upper_bound(static_cast<u32>(start));
+    if (next != regions.begin() && std::prev(next)->second.end() > start) --next;
+    while (next != regions.end() && next->first < end) {
+        const MemoryRegion region = next->second;
+        next = regions.erase(next);
+        if (region.base < start) regions[region.base] = slice_of(region, region.base, start);
+        if (region.end() > end) regions[static_cast<u32>(end)] = slice_of(region, end, region.end());
     }
 }
 
@@ -53,6 +44,7 @@ Memory::Memory(u8 model, u32 application_size)
       fast_read(virtual_page_count), fast_write(virtual_page_count) {}
 
 void Memory::map_physical(u32 address, u32 physical_address, u32 length, u32 permissions, MemoryState state) {
+    if (length == 0) return;
     const u64 size = align_up(length, page_size);
     for (u64 offset = 0; offset < size; offset += page_size) {
         const u32 target = static_cast<u32>(physical_address + offset);
@@ -63,6 +55,7 @@ void Memory::map_physical(u32 address, u32 physical_address, u32 length, u32 per
         set_page(*this, static_cast<u32>(address + offset) >> page_bits, host_page, permissions);
     }
     const u32 base = address & ~page_offset_mask;
+    cut_out_of_regions(regions, base, base + size);
     regions[base] = {base, static_cast<u32>(size), physical_address, permissions, state};
 }
 
@@ -93,14 +86,10 @@ bool Memory::mirror(u32 destination, u32 source, u32 length) {
 }
 
 const MemoryRegion* find_region(const Memory& memory, u32 address) {
-    // A region may have been mapped into the middle of another, so the nearest one is not the only candidate.
-    for (auto it = std::make_reverse_iterator(memory.regions.upper_bound(address));
-         it != memory.regions.rend(); ++it) {
-        if (address < it->second.end()) {
-            return &it->second;
-        }
-    }
-    return nullptr;
+    const auto above = memory.regions.upper_bound(address);
+    if (above == memory.regions.begin()) return nullptr;
+    const MemoryRegion& region = std::prev(above)->second;
+    return address < region.end() ? &region : nullptr;
 }
 
 MemoryInfo Memory::query(u32 address) const {

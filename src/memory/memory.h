@@ -113,8 +113,8 @@ struct UnmappedAccesses {
 struct Memory {
     explicit Memory(u8 model = 0, u32 application_size = default_application_size);
 
-    /// Maps `length` bytes, rounded up to whole pages, and records the region, replacing one with the same
-    /// base. A page without physical memory is logged and left absent.
+    /// Maps `length` bytes, rounded up to whole pages, as a region of its own: regions never overlap. A page
+    /// without physical memory is logged and left absent.
     void map_physical(u32 address, u32 physical_address, u32 length, u32 permissions, MemoryState state);
     /// Clears `length` bytes, rounded DOWN to whole pages, and cuts the range out of the regions it overlaps.
     void unmap(u32 address, u32 length);

@@ -212,6 +212,21 @@ TEST_CASE("a service's block smaller than a page is mapped and unmapped whole, a
     CHECK(console.memory.query(0x10001FFF).state == memory::MemoryState::Free);
 }
 
+TEST_CASE("a block over two allocations shows both, and is unmapped only where it is") {
+    constexpr u32 heap = 0x08000000, view = 0x10000000;
+    BareConsole console;
+    for (const u32 address : {heap, heap + 0x1000}) console.svc(control_memory, {3, address, 0, 0x1000, 3});
+    console.write_words(heap + 0xFFC, {1, 2});
+    const Handle block = console.svc_value(create_memory_block, {0, heap, 0x2000, 3});
+    console.svc(map_memory_block, {block, view, 3});
+    CHECK(console.read_words(view + 0xFFC, 2) == std::vector<u32>{1, 2});
+
+    for (const u32 address : {scratch, heap, 0u}) console.svc(unmap_memory_block, {block, address});
+    CHECK(console.memory.is_mapped(scratch));
+    CHECK(console.memory.is_mapped(heap));
+    CHECK(!console.memory.is_mapped(view + 0x1000));
+}
+
 TEST_CASE("random calls with random arguments keep the kernel's books right") {
     for (u32 seed = 0; seed < 4; ++seed) {
         CAPTURE(seed);

@@ -47,6 +47,14 @@ TEST_CASE("a query gives the region or the gap") {
     CHECK_FALSE(memory.is_range_mapped(heap, ~u64{0}));
 }
 
+TEST_CASE("a mapping at a region's base leaves the rest of that region") {
+    Memory memory = memory_with_heap(3);
+    memory.map_physical(heap, vram_base, page_size, permission::read, MemoryState::Shared);
+    CHECK(memory.query(heap) == MemoryInfo{heap, page_size, 1, MemoryState::Shared});
+    CHECK(memory.query(heap + page_size) ==
+          MemoryInfo{heap + page_size, 2 * page_size, 3, MemoryState::Private});
+}
+
 TEST_CASE("a page mapped again keeps nothing of its old mapping") {
     Memory memory = memory_with_heap(2);
     const LogCapture log;

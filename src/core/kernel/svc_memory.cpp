@@ -21,10 +21,9 @@ bool fits_address_space(u32 address, u64 size) {
     return address + size <= address_space_size;
 }
 
-/// Every mapping is readable. An empty one is not made: it would take the place of the region at its address.
+/// Every mapping is readable.
 void map_range(memory::Memory& memory, u32 address, u32 physical_address, u32 size, u32 permissions,
                memory::MemoryState state) {
-    if (size == 0) return;
     const u32 allowed = permissions & (memory::permission::write | memory::permission::execute);
     memory.map_physical(address, physical_address, size, allowed | memory::permission::read, state);
 }
@@ -100,6 +99,25 @@ ResultCode alias_memory(memory::Memory& memory, u32 address, u32 source, u32 siz
     return svc_result::success;
 }
 
+/// Whether the block's first page is what the title sees at the address.
+bool begins_at(const memory::Memory& memory, const SharedMemory& block, u32 address) {
+    const memory::MemoryRegion* region = find_region(memory, address);
+    return region && region->physical_address + (address - region->base) == block.physical_address;
+}
+
+/// A block that was made over the title's own memory may span several allocations.
+void map_block(memory::Memory& memory, const SharedMemory& block, u32 address, u32 permissions) {
+    const bool follows_creator = block.address != 0 && begins_at(memory, block, block.address) &&
+                                 memory.is_range_mapped(block.address, block.size);
+    const auto runs =
+        follows_creator
+            ? mapped_runs(memory, block.address, block.size)
+            : std::vector<memory::MemoryRegion>{{block.address, block.size, block.physical_address}};
+    for (const memory::MemoryRegion& run : runs)
+        map_range(memory, address + (run.base - block.address), run.physical_address, run.size, permissions,
+                  memory::MemoryState::Shared);
+}
+
 std::optional<u32> find_unmapped_range(const memory::Memory& memory, u32 size) {
     u64 start = shared_area_base;
     for (u64 page = start; page < start + size; page += memory::page_size) {
@@ -172,8 +190,7 @@ CallResult svc::map_memory_block(const SystemCall& call) {
     const auto address = wanted_address != 0 ? wanted_address : find_unmapped_range(call.memory, block->size);
     if (!address || !fits_address_space(*address, block->size)) return svc_result::out_of_memory;
 
-    map_range(call.memory, *address, block->physical_address, block->size, call.r[2],
-              memory::MemoryState::Shared);
+    map_block(call.memory, *block, *address, call.r[2]);
     block->mapped_at = address;
     announce_mapping(call.system, *block);
     svc_log.debug("mapped {} block handle 0x{:X} at 0x{:08X} (0x{:X} bytes)", block->name, handle, *address,
@@ -182,10 +199,14 @@ CallResult svc::map_memory_block(const SystemCall& call) {
 }
 
 CallResult svc::unmap_memory_block(const SystemCall& call) {
+    const SharedMemory* block = call.kernel.resolve<SharedMemory>(call.r[0]);
+    if (!block) return svc_result::success;
+    const u32 address = call.r[1] != 0 ? call.r[1] : block->mapped_at.value_or(0);
+    const bool is_mapped_there = begins_at(call.memory, *block, address) &&
+                                 call.memory.query(address).state == memory::MemoryState::Shared;
     // Mapping rounded the size up, and unmapping would round it down.
-    if (const SharedMemory* block = call.kernel.resolve<SharedMemory>(call.r[0])) {
-        call.memory.unmap(call.r[1], static_cast<u32>(align_up(block->size, memory::page_size)));
-    }
+    if (is_mapped_there)
+        call.memory.unmap(address, static_cast<u32>(align_up(block->size, memory::page_size)));
     return svc_result::success;
 }
 
