@@ -1,5 +1,6 @@
 #include "fs/mod_tree.h"
 
+#include <set>
 #include <unordered_map>
 
 #include "base/files.h"
@@ -86,48 +87,58 @@ size_t base_directory(const ModTree& tree) {
     return wrapped ? root.children[0] : 0;
 }
 
-template <class NameOf>
-std::optional<size_t> find_by_name(const std::vector<size_t>& list, std::string_view name, NameOf name_of) {
-    for (const size_t node : list)
-        if (name_of(node) == name) return node;
-    for (const size_t node : list)
-        if (base::equal_ignoring_ascii_case(name_of(node), name)) return node;
-    return std::nullopt;
-}
+/// The files, or the directories, in one directory: a pack of voices replaces tens of thousands there.
+class NameIndex {
+public:
+    void add(const std::string& name, size_t node) {
+        namesakes[base::ascii_lower(name)].push_back({name, node});
+    }
 
-std::optional<size_t> find_child_dir(const ModTree& tree, size_t dir, std::string_view name) {
-    const auto name_of = [&](size_t node) -> std::string_view { return tree.dirs[node].name; };
-    return find_by_name(tree.dirs[dir].children, name, name_of);
-}
+    /// The exact name, or else the first that differs only in ASCII case.
+    std::optional<size_t> find(const std::string& name) {
+        const std::vector<Named>& list = namesakes[base::ascii_lower(name)];
+        if (list.empty()) return std::nullopt;
+        const auto exact = std::ranges::find(list, name, &Named::first);
+        return (exact != list.end() ? *exact : list.front()).second;
+    }
 
-/// A directory's files by their names in lower case: a pack of voices replaces tens of thousands in one.
-using FilesByName = std::unordered_map<std::string, std::vector<size_t>>;
+    void remove(const std::string& name, size_t node) {
+        std::erase_if(namesakes[base::ascii_lower(name)],
+                      [&](const Named& named) { return named.second == node; });
+        removed.insert(node);
+    }
+    bool was_removed(size_t node) const { return removed.contains(node); }
 
-FilesByName files_by_name(const ModTree& tree, size_t dir) {
-    FilesByName files;
-    for (const size_t file : tree.dirs[dir].files)
-        files[base::ascii_lower(tree.files[file].node.name)].push_back(file);
+private:
+    using Named = std::pair<std::string, size_t>;
+
+    std::unordered_map<std::string, std::vector<Named>> namesakes;
+    std::set<size_t> removed;
+};
+
+NameIndex files_in(const ModTree& tree, size_t dir) {
+    NameIndex files;
+    for (const size_t file : tree.dirs[dir].files) files.add(tree.files[file].node.name, file);
     return files;
 }
 
-std::optional<size_t> find_child_file(const ModTree& tree, const std::vector<size_t>& namesakes,
-                                      std::string_view name) {
-    const auto name_of = [&](size_t node) -> std::string_view { return tree.files[node].node.name; };
-    return find_by_name(namesakes, name, name_of);
+NameIndex directories_in(const ModTree& tree, size_t dir) {
+    NameIndex directories;
+    for (const size_t child : tree.dirs[dir].children) directories.add(tree.dirs[child].name, child);
+    return directories;
 }
 
-FsResult<void> merge_host_file(ModTree& tree, const HostDirEntry& entry, size_t dir, FilesByName& files) {
+FsResult<void> merge_host_file(ModTree& tree, const HostDirEntry& entry, size_t dir, NameIndex& files) {
     std::error_code failure;
     const u64 size = std::filesystem::file_size(entry.path, failure);
     if (failure) return host_failure(entry.path, failure.message());
 
-    std::vector<size_t>& namesakes = files[base::ascii_lower(entry.name)];
-    if (const auto found = find_child_file(tree, namesakes, entry.name)) {
+    if (const auto found = files.find(entry.name)) {
         tree.files[*found].node.data_size = size;
         tree.files[*found].source = RomFsHostFile{entry.path};
         ++tree.counts.replaced;
     } else {
-        namesakes.push_back(tree.files.size());
+        files.add(entry.name, tree.files.size());
         tree.dirs[dir].files.push_back(tree.files.size());
         tree.files.push_back(
             {{.name = entry.name, .parent = dir, .data_size = size}, RomFsHostFile{entry.path}});
@@ -150,15 +161,16 @@ FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir,
     const auto entries = list_host_dir(folder);
     TRY(entries);
     ancestors.push_back(folder);
-    FilesByName files = files_by_name(tree, dir);
+    NameIndex files = files_in(tree, dir), directories = directories_in(tree, dir);
     for (const HostDirEntry& entry : *entries) {
         if (!entry.is_directory) {
             TRY(merge_host_file(tree, entry, dir, files));
         } else if (leads_in_circles(entry.path, ancestors)) {
             logger.warn("mods: {} lies too deep or inside itself, it is left out", path_to_text(entry.path));
         } else {
-            const auto found = find_child_dir(tree, dir, entry.name);
+            const auto found = directories.find(entry.name);
             const size_t child = found ? *found : add_romfs_dir(tree.dirs, dir, entry.name);
+            if (!found) directories.add(entry.name, child);
             TRY(merge_host_dir(tree, entry.path, child, ancestors));
         }
     }
@@ -192,7 +204,7 @@ FsResult<void> patch_file(ModTree& tree, size_t index, const path& patch_path, A
     return {};
 }
 
-FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, size_t dir, FilesByName& files,
+FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, NameIndex& files,
                                    const RomImage& image) {
     const size_t dot = entry.name.rfind('.');
     const std::string extension =
@@ -202,16 +214,14 @@ FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, siz
         return {};
     }
     const std::string name = entry.name.substr(0, dot);
-    std::vector<size_t>& namesakes = files[base::ascii_lower(name)];
-    const auto file = find_child_file(tree, namesakes, name);
+    const auto file = files.find(name);
     if (!file) {
         logger.warn("mods: {} is for a file the game doesn't have", path_to_text(entry.path));
         return {};
     }
     if (extension != "stub")
         return patch_file(tree, *file, entry.path, extension == "bps" ? apply_bps : apply_ips, image);
-    std::erase(namesakes, *file);
-    std::erase(tree.dirs[dir].files, *file);
+    files.remove(name, *file);
     ++tree.counts.removed;
     return {};
 }
@@ -219,15 +229,16 @@ FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, siz
 FsResult<void> apply_romfs_ext(ModTree& tree, const path& folder, size_t dir, const RomImage& image) {
     const auto entries = list_host_dir(folder);
     TRY(entries);
-    FilesByName files = files_by_name(tree, dir);
+    NameIndex files = files_in(tree, dir), directories = directories_in(tree, dir);
     for (const HostDirEntry& entry : *entries) {
         if (!entry.is_directory)
-            TRY(apply_patch_or_stub(tree, entry, dir, files, image));
-        else if (const auto child = find_child_dir(tree, dir, entry.name))
+            TRY(apply_patch_or_stub(tree, entry, files, image));
+        else if (const auto child = directories.find(entry.name))
             TRY(apply_romfs_ext(tree, entry.path, *child, image));
         else
             logger.warn("mods: {} is for a directory the game doesn't have", path_to_text(entry.path));
     }
+    std::erase_if(tree.dirs[dir].files, [&](size_t file) { return files.was_removed(file); });
     return {};
 }
 

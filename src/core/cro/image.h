@@ -32,6 +32,8 @@ struct CroImage {
     memory::Memory& memory;
     const u32 base;
     const u32 size;
+    /// While the module is being loaded: where the title will copy its data segment from afterwards.
+    std::optional<u32> data_in_image;
 
 private:
     void warn_once();

@@ -65,9 +65,22 @@ void patch_imports(CroImage& importer, const std::vector<u32>& imports, bool res
     }
 }
 
-void patch_named_imports(CroImage& importer, bool resolved, auto find) {
-    patch_imports(importer, importer.entries(fs::cro::named_imports), resolved,
-                  [&](u32 name) { return find(importer.name_at(name)); });
+void read_named_imports(CroModule& module, CroImage& image) {
+    auto& imports = module.named_imports.emplace();
+    for (const u32 entry : image.entries(fs::cro::named_imports))
+        imports.emplace_back(image.name_at(bus_read32(image.memory, entry)), entry);
+    std::ranges::sort(imports);
+}
+
+/// Calls `visit(entry, address)` for each import whose name `exporter` has.
+void for_each_shared_name(CroModule& module, CroImage& image, const CroModule& exporter, auto visit) {
+    if (!module.named_imports) read_named_imports(module, image);
+    auto offer = exporter.named_exports.begin();
+    for (const auto& [name, entry] : *module.named_imports) {
+        while (offer != exporter.named_exports.end() && offer->first < name) ++offer;
+        if (offer == exporter.named_exports.end()) return;
+        if (offer->first == name) visit(entry, offer->second);
+    }
 }
 
 /// An entry of the table of import modules.
@@ -115,7 +128,8 @@ CroModule describe_module(CroImage& image, bool auto_link) {
 }
 
 void link_imports(CroRegistry& registry, CroImage& importer) {
-    patch_named_imports(importer, true, [&](const std::string& name) { return find_export(registry, name); });
+    patch_imports(importer, importer.entries(fs::cro::named_imports), true,
+                  [&](u32 name) { return find_export(registry, importer.name_at(name)); });
     for (const u32 entry : importer.entries(fs::cro::import_modules)) {
         const ImportedModule wanted{importer, entry};
         const auto exporter = std::ranges::find(registry.loaded, wanted.name(), &CroModule::name);
@@ -123,19 +137,22 @@ void link_imports(CroRegistry& registry, CroImage& importer) {
     }
 }
 
-void link_to(CroImage& importer, const CroModule& exporter) {
-    patch_named_imports(importer, true,
-                        [&](const std::string& name) { return export_by_name(exporter, name); });
+void link_to(memory::Memory& memory, CroModule& module, const CroModule& exporter) {
+    CroImage importer(memory, module.base, module.size);
+    for_each_shared_name(module, importer, exporter, [&](u32 entry, Symbol symbol) {
+        patch_imports(importer, {entry}, true, [&](u32) { return symbol; });
+    });
     for (const u32 entry : importer.entries(fs::cro::import_modules)) {
         if (const ImportedModule wanted{importer, entry}; wanted.name() == exporter.name)
             link_module(wanted, exporter);
     }
 }
 
-void unlink_from(CroImage& importer, const CroModule& exporter) {
+void unlink_from(memory::Memory& memory, CroModule& module, const CroModule& exporter) {
+    CroImage importer(memory, module.base, module.size);
     const Symbol handler = unresolved_handler(importer);
-    patch_named_imports(importer, false, [&](const std::string& name) {
-        return exporter.named_exports.contains(name) ? handler : Symbol{};
+    for_each_shared_name(module, importer, exporter, [&](u32 entry, u32) {
+        patch_imports(importer, {entry}, false, [&](u32) { return handler; });
     });
     for (const u32 entry : importer.entries(fs::cro::import_modules)) {
         const ImportedModule wanted{importer, entry};

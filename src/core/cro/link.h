@@ -14,9 +14,9 @@ CroModule describe_module(CroImage& image, bool auto_link);
 void link_imports(CroRegistry& registry, CroImage& importer);
 
 /// Resolves the open imports of an older module that `exporter` satisfies.
-void link_to(CroImage& importer, const CroModule& exporter);
+void link_to(memory::Memory& memory, CroModule& module, const CroModule& exporter);
 
-/// Leads the imports that `exporter` may have satisfied to the importer's handler.
-void unlink_from(CroImage& importer, const CroModule& exporter);
+/// Leads the imports that `exporter` may have satisfied to the module's handler.
+void unlink_from(memory::Memory& memory, CroModule& module, const CroModule& exporter);
 
 } // namespace core

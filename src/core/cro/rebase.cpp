@@ -104,14 +104,13 @@ base::Result<void, CroError> rebase_segments(CroImage& image, std::optional<CroV
     rebase_header(image, image.base);
     log_layout(image);
 
-    std::optional<u32> data_in_image;
     if (variables) {
         const auto placed = place_segments(image, *variables);
         TRY(placed);
-        data_in_image = *placed;
+        image.data_in_image = *placed;
     }
     rebase_tables(image, image.base);
-    apply_internal_relocations(image, data_in_image);
+    apply_internal_relocations(image);
     return {};
 }
 

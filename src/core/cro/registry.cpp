@@ -36,11 +36,8 @@ base::Result<u32, CroError> load_cro(CroRegistry& registry, memory::Memory& memo
     if (registry.static_module) chain_module(memory, *registry.static_module, load.base, load.auto_link);
 
     link_imports(registry, image);
-    for (const CroModule& other : registry.loaded) {
-        if (&other == &module) continue;
-        CroImage importer(memory, other.base, other.size);
-        link_to(importer, module);
-    }
+    for (CroModule& other : registry.loaded)
+        if (&other != &module) link_to(memory, other, module);
     cro_log.debug("ldr:ro: loaded '{}' at 0x{:08X} ({} exports, {} modules linked)", module.name, module.base,
                   module.named_exports.size(), registry.loaded.size());
     return trim_module(image, load.trim_level);
@@ -53,11 +50,8 @@ void unload_cro(CroRegistry& registry, memory::Memory& memory, u32 base) {
     registry.loaded.erase(found);
     cro_log.debug("ldr:ro: unloaded '{}'", module.name);
 
-    for (const CroModule& other : registry.loaded) {
-        if (!other.auto_link) continue;
-        CroImage importer(memory, other.base, other.size);
-        unlink_from(importer, module);
-    }
+    for (CroModule& other : registry.loaded)
+        if (other.auto_link) unlink_from(memory, other, module);
     if (registry.static_module) unchain_module(memory, *registry.static_module, base);
     CroImage image(memory, base, module.size);
     undo_rebasing(image);

@@ -28,6 +28,9 @@ struct CroModule {
     std::vector<u32> segment_addresses;
     /// Modules that come later find its exports by name, and it is told when one that it uses goes.
     bool auto_link = false;
+    /// Its imports by name, sorted, each with the address of its entry. Read from the tables when another
+    /// module first comes or goes, and not saved.
+    std::optional<std::vector<std::pair<std::string, u32>>> named_imports;
 };
 
 struct CroRegistry {

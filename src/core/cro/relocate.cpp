@@ -33,9 +33,24 @@ std::optional<CroRelocation> read_relocation(const CroImage& image, u32 record) 
         .target_address = *target};
 }
 
+/// Where the record's word must be written to survive the title's copying of the data segment, if it is of
+/// that.
+std::optional<u32> place_in_image(const CroImage& image, u32 record) {
+    if (!image.data_in_image) return std::nullopt;
+    const u32 tag = bus_read32(image.memory, record);
+    const auto segment = cro_segment(image, fs::cro::tag_segment(tag));
+    if (!segment || segment->kind != SegmentKind::Data) return std::nullopt;
+    return *image.data_in_image + fs::cro::tag_offset(tag);
+}
+
 void apply_record(const CroImage& image, u32 record, u32 symbol) {
-    if (const auto relocation = read_relocation(image, record))
+    auto relocation = read_relocation(image, record);
+    if (!relocation) return;
+    apply_relocation(image.memory, *relocation, symbol);
+    if (const auto place = place_in_image(image, record)) {
+        relocation->write_address = *place;
         apply_relocation(image.memory, *relocation, symbol);
+    }
 }
 
 } // namespace
@@ -52,15 +67,12 @@ void apply_relocation(memory::Memory& memory, const CroRelocation& relocation, u
         cro_log.warn("CRO relocation targets unmapped 0x{:08X}", relocation.write_address);
 }
 
-void apply_internal_relocations(CroImage& image, std::optional<u32> data_in_image) {
+void apply_internal_relocations(CroImage& image) {
     for (const u32 record : image.entries(fs::cro::internal_relocations)) {
-        const u32 tag = bus_read32(image.memory, record);
-        const auto target = cro_segment(image, fs::cro::tag_segment(tag));
         const auto source = cro_segment(image, bus_read8(image.memory, record + fs::cro::source_segment_at));
         auto relocation = read_relocation(image, record);
-        if (!relocation || !target || !source) continue;
-        if (data_in_image && target->kind == SegmentKind::Data)
-            relocation->write_address = *data_in_image + fs::cro::tag_offset(tag);
+        if (!relocation || !source) continue;
+        relocation->write_address = place_in_image(image, record).value_or(relocation->write_address);
         apply_relocation(image.memory, *relocation, source->offset);
     }
 }

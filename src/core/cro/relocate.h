@@ -17,9 +17,7 @@ struct CroRelocation {
 /// Writes read-only pages too. What cannot be done is a warning.
 void apply_relocation(memory::Memory& memory, const CroRelocation& relocation, u32 symbol);
 
-/// Words of the data segment are written at `data_in_image` where that is given, since the title has yet to
-/// copy the data from there.
-void apply_internal_relocations(CroImage& image, std::optional<u32> data_in_image);
+void apply_internal_relocations(CroImage& image);
 
 void apply_relocation_batch(CroImage& importer, u32 batch, u32 symbol, bool resolved);
 bool is_batch_resolved(memory::Memory& memory, u32 batch);

@@ -1,4 +1,5 @@
-// The module that comes and goes. It has pointers to its own code among its constants and in its data.
+// The module that comes and goes. It has pointers to its own code among its constants and in its data,
+// and one to an import.
 #include "../shared.h"
 
 static u32 triangle(u32 size) {
@@ -16,6 +17,7 @@ static u32 hexagon(u32 size) {
 static u32 (*const areas[])(u32) = {triangle, square};
 static u32 (*volatile last_area)(u32) = hexagon;
 static const u8 corners[] = {3, 4, 6};
+static u32 (*volatile imported)(u32, u32) = mix;
 static u32 calls;
 
 const u32 shape_count = COUNT_OF(corners);
@@ -26,5 +28,5 @@ u32 shape_area(u32 shape, u32 size) {
 }
 
 u32 shape_corners(u32 shape) {
-    return corners[shape];
+    return imported(1, 2) == mix(1, 2) ? corners[shape] : 0;
 }
