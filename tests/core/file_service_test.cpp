@@ -77,6 +77,7 @@ TEST_CASE_FIXTURE(Files, "save data opens once it is formatted, and formatting e
     CHECK(open_archive(save_data) == Words{0x080C0040, 0xC8A04554});
     CHECK(format_info(save_data) == Words{0x08450040, 0xC8A04554});
     put_file(in_user_dir("savedata/00000000000000AB/old/file"), "old");
+    CHECK(format_info(save_data) == Words{0x08450140, 0, 0x40000, 32, 32, 1});
     CHECK(user({0x084C0242, sd_card, 1, 0, 0x200, 4, 8, 0, 0, 1}) == Words{0x084C0040, 0xE0E046BE});
     CHECK(user({0x084C0242, save_data, 1, 0, 0x200, 4, 8, 0, 0, 1}) == Words{0x084C0040, 0});
     CHECK(base::list_folder(in_user_dir("savedata/00000000000000AB"))->empty());

@@ -93,8 +93,12 @@ FormatInfo requested_format(CommandBuffer request, u32 first_word) {
 std::optional<FormatInfo> find_format_info(const System& system, ArchiveId id, std::span<const u8> path) {
     const auto folder = archive_host_dir(system, id, path);
     if (!folder) return std::nullopt;
-    const auto stored = read_format_info(*folder);
-    return !stored && is_taken_for_granted(system.fs, id) ? default_format_info(*folder) : stored;
+    if (const auto stored = read_format_info(*folder)) return stored;
+    // A save that the player copied in comes without its format file; the title would wipe an unformatted
+    // one.
+    const bool was_copied_in = id == ArchiveId::save_data && !base::list_folder(*folder).value_or({}).empty();
+    if (was_copied_in || is_taken_for_granted(system.fs, id)) return default_format_info(*folder);
+    return std::nullopt;
 }
 
 } // namespace

@@ -16,13 +16,14 @@ using Path = std::filesystem::path;
 using base::is_folder;
 using base::path_exists;
 
-ResultCode log_host_error(const base::Error& error) {
-    host_archive_log.error("fs: host filesystem error: {}", error);
+ResultCode log_host_error(const Path& path, const base::Error& error) {
+    host_archive_log.error("fs: host filesystem error: {}",
+                           fmt::format("{}: {}", base::path_to_text(path), error));
     return fs_result::host_failure;
 }
 
-FsOutcome<> on_host(const base::Result<void>& result) {
-    if (!result) return log_host_error(result.error());
+FsOutcome<> on_host(const Path& path, const base::Result<void>& result) {
+    if (!result) return log_host_error(path, result.error());
     return {};
 }
 
@@ -87,16 +88,16 @@ std::optional<FormatInfo> read_format_info(const Path& folder) {
 }
 
 FsOutcome<> host_archive_format(const Path& folder, const FormatInfo& info) {
-    if (path_exists(folder)) TRY(on_host(base::remove_tree(folder)));
-    TRY(on_host(base::create_folders(folder)));
-    TRY(on_host(write_format_file(folder, info)));
+    if (path_exists(folder)) TRY(on_host(folder, base::remove_tree(folder)));
+    TRY(on_host(folder, base::create_folders(folder)));
+    TRY(on_host(folder, write_format_file(folder, info)));
     host_archive_log.info("fs: formatted {}", base::path_to_text(folder));
     return {};
 }
 
 FsOutcome<> host_archive_delete(const Path& folder) {
     if (!is_folder(folder)) return fs_result::no_such_archive;
-    TRY(on_host(base::remove_tree(folder)));
+    TRY(on_host(folder, base::remove_tree(folder)));
     (void)base::remove_tree(format_file_path(folder));
     return {};
 }
@@ -110,7 +111,7 @@ FsOutcome<Path> host_archive_open_file(const Path& folder, std::string_view path
         return parent == folder || is_folder(parent) ? fs_result::no_such_file : fs_result::no_such_directory;
     }
     TRY(prepare_place(folder, *target));
-    TRY(on_host(base::write_file(*target, "")));
+    TRY(on_host(*target, base::write_file(*target, "")));
     return target;
 }
 
@@ -119,14 +120,14 @@ FsOutcome<> host_archive_create_file(const Path& folder, std::string_view path, 
     TRY(target);
     if (path_exists(*target)) return fs_result::file_exists;
     TRY(prepare_place(folder, *target));
-    return on_host(base::set_file_size(*target, size));
+    return on_host(*target, base::set_file_size(*target, size));
 }
 
 FsOutcome<> host_archive_delete_file(const Path& folder, std::string_view path) {
     const auto target = host_archive_resolve(folder, path);
     TRY(target);
     if (!is_openable(*target)) return fs_result::no_such_file;
-    return on_host(base::remove_tree(*target));
+    return on_host(*target, base::remove_tree(*target));
 }
 
 FsOutcome<> host_archive_rename_file(const Path& folder, std::string_view from, std::string_view to) {
@@ -136,7 +137,7 @@ FsOutcome<> host_archive_rename_file(const Path& folder, std::string_view from, 
     if (!is_openable(*source)) return fs_result::no_such_file;
     if (path_exists(*target)) return fs_result::file_exists;
     TRY(prepare_place(folder, *target));
-    return on_host(base::rename_file(*source, *target));
+    return on_host(*target, base::rename_file(*source, *target));
 }
 
 FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const Path& folder, std::string_view path) {
@@ -149,7 +150,7 @@ FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const Path& folder,
     }
 
     const auto children = base::list_folder(*target);
-    if (!children) return log_host_error(children.error());
+    if (!children) return log_host_error(*target, children.error());
     for (const Path& child : *children)
         if (auto entry = describe(child)) entries.push_back(std::move(*entry));
     std::ranges::stable_sort(entries, {}, &DirectoryEntry::name);
@@ -162,7 +163,7 @@ FsOutcome<> host_archive_create_dir(const Path& folder, std::string_view path) {
     if (*target == folder) ensure_archive_dir(folder);
     if (*target == folder || path_exists(*target)) return fs_result::directory_exists;
     TRY(prepare_place(folder, *target));
-    return on_host(base::create_folders(*target));
+    return on_host(*target, base::create_folders(*target));
 }
 
 FsOutcome<> host_archive_delete_dir(const Path& folder, std::string_view path, bool recursive) {
@@ -171,10 +172,10 @@ FsOutcome<> host_archive_delete_dir(const Path& folder, std::string_view path, b
     if (!is_folder(*target) || *target == folder) return fs_result::no_such_directory;
     if (!recursive) {
         const auto children = base::list_folder(*target);
-        if (!children) return log_host_error(children.error());
+        if (!children) return log_host_error(*target, children.error());
         if (!children->empty()) return fs_result::directory_not_empty;
     }
-    return on_host(base::remove_tree(*target));
+    return on_host(*target, base::remove_tree(*target));
 }
 
 FsOutcome<> host_archive_rename_dir(const Path& folder, std::string_view from, std::string_view to) {
@@ -183,7 +184,7 @@ FsOutcome<> host_archive_rename_dir(const Path& folder, std::string_view from, s
     if (!source || !target) return fs_result::invalid_path;
     if (!is_folder(*source)) return fs_result::no_such_directory;
     if (path_exists(*target)) return fs_result::directory_exists;
-    return on_host(base::rename_file(*source, *target));
+    return on_host(*target, base::rename_file(*source, *target));
 }
 
 size_t host_file_read_at(const Path& file, u64 offset, std::span<u8> destination) {
@@ -202,7 +203,7 @@ FsOutcome<> host_file_write_at(const Path& file, u64 offset, std::span<const u8>
 
 FsOutcome<> host_file_set_size(const Path& file, u64 size) {
     ensure_parent_of(file);
-    return on_host(base::set_file_size(file, size));
+    return on_host(file, base::set_file_size(file, size));
 }
 
 } // namespace core
