@@ -162,6 +162,21 @@ TEST_CASE("a font dump in the data folder is used when it is one, and mapped onc
     CHECK(console.request("APT:U", {0x00440000}) == reply);
 }
 
+TEST_CASE("a service gives the same handles while they are open, and live ones after the title closed them") {
+    const std::tuple<const char*, u32, size_t> requests[] = {
+        {"hid:USER", 0x000A0000, 6}, {"APT:U", 0x00010040, 1}, {"APT:U", 0x00440000, 1}};
+    for (const auto& [service, header, count] : requests) {
+        BareConsole console;
+        const Words first = console.request(service, {header, 0});
+        CHECK(console.request(service, {header, 0}) == first);
+        for (const Handle handle : std::span(first).last(count))
+            console.kernel.handles.close(console.kernel.objects, handle);
+        const Words second = console.request(service, {header, 0});
+        for (const Handle handle : std::span(second).last(count))
+            CHECK(console.kernel.resolve_handle(handle));
+    }
+}
+
 TEST_CASE("the Circle Pad Pro reports into a ring that wraps and fills") {
     BareConsole console;
     System& system = console.system;

@@ -35,7 +35,8 @@ memory::StaticBuffer deliver(CommandBuffer request, std::span<const u8> bytes, u
 
 void get_lock_handle(System& system, CommandBuffer request) {
     auto& lock = system.apt.lock;
-    if (!lock) lock = system.kernel.create_object(Mutex{"APT:lock"}, "APT:lock").handle;
+    if (!lock || !system.kernel.handles.find(*lock))
+        lock = system.kernel.create_object(Mutex{"APT:lock"}, "APT:lock").handle;
     const u32 attributes = request[1];
     reply(request, {}, {attributes, 0}, {copied_handles(1), *lock});
 }
@@ -152,7 +153,8 @@ void get_shared_font(System& system, CommandBuffer request) {
     auto& font = system.apt.shared_font;
     if (!font) font = map_shared_font(system);
     if (!font) return reply_result(request, no_shared_font);
-    reply(request, {}, {font->address}, {copied_handles(1), font->handle});
+    reply(request, {}, {font->address},
+          {copied_handles(1), reopened_block(system.kernel, font->handle, "SharedFont", "SharedFont")});
 }
 
 void get_wireless_reboot_info(System& system, CommandBuffer request) {

@@ -47,7 +47,8 @@ std::optional<MappedFont> map_shared_font(System& system) {
 
     const SharedMemory block{
         .name = "SharedFont", .address = address, .size = size, .physical_address = *physical};
-    const Handle handle = system.kernel.create_object(block, block.name).handle;
+    const auto [id, handle] = system.kernel.create_object(block, block.name);
+    system.kernel.objects.retain(id);
     system.memory.map_physical(address, *physical, size, memory::permission::read,
                                memory::MemoryState::Shared);
     write_physical(system.memory, *physical, image);

@@ -102,7 +102,10 @@ bool create_objects(System& system) {
 
 void get_ipc_handles(System& system, CommandBuffer request) {
     if (!system.hid.shared_memory && !create_objects(system)) return reply_out_of_memory(request);
-    const auto& events = system.hid.event_handles;
+    reopened_block(system.kernel, *system.hid.shared_memory, "HID", "HID shared memory");
+    auto& events = system.hid.event_handles;
+    for (size_t i = 0; i < std::size(event_names); ++i)
+        reopened(system.kernel, events.at(i), system.hid.event_objects.at(i), event_names[i]);
     reply(request, {}, {},
           {copied_handles(6), *system.hid.shared_memory, events.at(0), events.at(1), events.at(2),
            events.at(3), events.at(4)});
