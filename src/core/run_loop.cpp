@@ -46,6 +46,14 @@ bool end_thread_without_code(System& system) {
     return true;
 }
 
+/// No thread is left, and something went wrong on the way there.
+bool has_died(const System& system) {
+    return !system.diagnostics.fatal_errors.empty() &&
+           std::ranges::all_of(system.kernel.threads, [](const ThreadRecord& thread) {
+               return thread.state == ThreadState::exited;
+           });
+}
+
 /// For how many more instructions a step would do nothing but enter the trail and execute.
 u64 uneventful_steps(const System& system, std::optional<u64> limit) {
     const bool needs_single_steps = system.kernel.reschedule_requested || system.diagnostics.profile.on ||
@@ -163,6 +171,8 @@ StepOutcome run_slice(System& system, std::optional<u64> limit) {
     if (kernel.reschedule_requested || !kernel.current) reschedule(system);
     if (kernel.current) {
         run_current_thread(system, limit);
+    } else if (has_died(system)) {
+        system.faulted = true;
     } else {
         skip_time_without_thread(system, limit);
     }

@@ -20,7 +20,7 @@ class Reports(MorvekCase):
             ("hello.cxi", 600, "Exited after 1 frames", []),
             ("endings/exits.cxi", 600, "Exited after 10 frames", []),
             ("endings/breaks.cxi", 600, "Faulted after 10 frames", []),
-            ("endings/strays.cxi", 20, "Completed after 20 frames", ["fatal errors: branch to unmapped 0x00BAD000"]),
+            ("endings/strays.cxi", 20, "Faulted after 10 frames", ["fatal errors: branch to unmapped 0x00BAD000"]),
             ("endings/runs_on.cxi", 600, "Completed after 600 frames", []),
             ("endings/breaks.cxi", 0, "Completed after 0 frames", []),
         ]
