@@ -61,19 +61,24 @@ TEST_CASE("the shared pages are not taken for FCRAM, however much of it there is
     CHECK(!direct_view(view, {0x1FF80000, 4}));
 }
 
-TEST_CASE_FIXTURE(BareGpu, "a texture copy takes whole lines and skips their gaps") {
+TEST_CASE_FIXTURE(BareGpu, "each side of a texture copy skips the gaps between its own lines") {
     const Bytes source = counting(200);
     put(heap, source);
     const LogCapture log(base::LogLevel::debug);
     texture_copy(gpu, view, fcram_base, vram_base, 100, 0x00010002, 0x00000003);
     CHECK(log.has("texture copy: 0x20000000 -> 0x18000000 size 0x64"));
     Bytes expected(200);
-    for (u32 line = 0; line < 3; ++line) std::copy_n(&source[48 * line], 32, &expected[48 * line]);
+    for (u32 i = 0; i < 100; ++i) expected[i] = source[i / 32 * 48 + i % 32];
     CHECK(bytes(vram_virtual_base, 200) == expected);
+
+    texture_copy(gpu, view, fcram_base, vram_base + 0x100, 100, 0x00000002, 0x00010002);
+    expected.assign(200, 0);
+    for (u32 line = 0; line < 3; ++line) std::copy_n(&source[32 * line], 32, &expected[48 * line]);
+    CHECK(bytes(vram_virtual_base + 0x100, 200) == expected);
 
     texture_copy(gpu, view, fcram_base, vram_base, 200, 0x00010000, 0x00010002);
     CHECK(bytes(vram_virtual_base, 200) == source);
-    CHECK(gpu.counters.transfers == 2);
+    CHECK(gpu.counters.transfers == 3);
 }
 
 TEST_CASE_FIXTURE(BareGpu, "overlapping copies behave like moves") {

@@ -14,6 +14,10 @@ struct Lines {
     /// The bytes that `size` of them are spread over.
     u64 span(u32 size) const { return width == 0 ? size : size + align_up(size, width) / width * gap; }
 
+    /// Where byte number `index` lies, and how many bytes of its line are left from there.
+    u32 offset_of(u32 index) const { return index + index / width * gap; }
+    u32 left_at(u32 index) const { return width - index % width; }
+
     u32 width;
     u32 gap;
 };
@@ -31,12 +35,15 @@ void move_bytes(memory::Memory& memory, u32 source, u32 destination, u32 size) {
     }
 }
 
-/// Each line gives as many bytes as the narrower side's hold; a last part of a line is not copied.
+/// Each side steps over its gap when its own line is full. Between lines of one width, a last part of a line
+/// is not copied.
 void copy_lines(memory::Memory& memory, u32 source, u32 destination, u32 size, Lines from, Lines to) {
-    const u32 length = std::min(from.width, to.width);
-    for (u32 line = 0; line < size / length; ++line)
-        move_bytes(memory, source + line * (from.width + from.gap), destination + line * (to.width + to.gap),
-                   length);
+    if (from.width == to.width) size -= size % from.width;
+    for (u32 done = 0; done < size;) {
+        const u32 length = std::min({from.left_at(done), to.left_at(done), size - done});
+        move_bytes(memory, source + from.offset_of(done), destination + to.offset_of(done), length);
+        done += length;
+    }
 }
 
 } // namespace
