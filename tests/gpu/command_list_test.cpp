@@ -93,6 +93,19 @@ TEST_CASE_FIXTURE(Lists, "a jump is taken after its command, and never comes bac
     CHECK(gpu.counters.command_lists == 1);
 }
 
+TEST_CASE_FIXTURE(Lists, "the target of a jump is read as far as it runs") {
+    List target, list;
+    for (u32 i = 1; i <= 5000; ++i) target.write_from(1, {i, i, i});
+    put(old_heap, target.words);
+    run(jump_to(list, 0, fcram_base, 5000 * 16));
+    CHECK(registers[3] == 5000);
+
+    const LogCapture log;
+    List circle;
+    run(jump_to(circle, 0, List::list_address, 0x100000));
+    CHECK(gpu.command_words.size() < 0x1000);
+}
+
 TEST_CASE_FIXTURE(Lists, "lists that jump in a circle or claim gigabytes come to an end") {
     const LogCapture log;
     List circle;

@@ -18,6 +18,7 @@ constexpr u64 max_words = u64{1} << 28;
 
 /// The longest list that a jump can name.
 constexpr u32 max_jump_size = 1 << 24;
+constexpr u32 first_read_after_jump = 4096;
 
 /// Up to the end of the memory that the list starts in.
 u32 readable_size(const GpuMemoryView& view, CommandBufferJump list) {
@@ -29,16 +30,27 @@ u32 readable_size(const GpuMemoryView& view, CommandBufferJump list) {
     return static_cast<u32>(std::min<u64>(list.size, end - *start));
 }
 
-/// Runs `gpu.command_words` to their end, or up to a command that asks for a jump. Each command is a value,
-/// a header, more values, and padding to eight bytes.
-void run_commands(Gpu& gpu, GpuMemoryView& view) {
-    const std::span<u32> words = gpu.command_words;
-    for (size_t position = 0; position + 1 < words.size() && !gpu.pending_jump;) {
+/// Runs a list to its end, or up to a command that asks for a jump. Each command is a value, a header, more
+/// values, and padding to eight bytes. It runs from a copy, of `first_read` bytes and more as needed.
+void run_commands(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list, u32 first_read) {
+    constexpr size_t max_command_words = 258;
+    const u32 size = readable_size(view, list) / 4 * 4;
+    std::span<u32> words;
+    for (size_t position = 0; !gpu.pending_jump;) {
+        if (words.empty() || (position + max_command_words > words.size() && words.size_bytes() < size)) {
+            const u32 length =
+                static_cast<u32>(std::min<u64>(size, std::max<u64>(first_read, 4 * words.size_bytes())));
+            announce_read(view, {view.to_virtual(list.address), length});
+            read_physical_for_gpu(view.memory, view.linear_heap_base, list.address, length,
+                                  gpu.command_words);
+            words = gpu.command_words;
+        }
+        if (position + 1 >= words.size()) return;
         const u32 header = words[position + 1];
         const u32 id = bits(header, 0, 16);
         if (id >= register_count) {
             gpu_log.debug("command list stops at word {}/{}: register 0x{:04x} is out of range", position,
-                          words.size(), id);
+                          size / 4, id);
             return;
         }
 
@@ -61,11 +73,9 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
     gpu.pending_jump.reset();
     u64 words_read = 0;
     for (u32 jumps = 1;; ++jumps) {
-        const u32 size = readable_size(view, list);
-        announce_read(view, {view.to_virtual(list.address), size});
-        read_physical_for_gpu(view.memory, view.linear_heap_base, list.address, size, gpu.command_words);
+        // A jump often names all the rest of a buffer, and leaves it again after a few commands.
+        run_commands(gpu, view, list, jumps == 1 ? list.size : first_read_after_jump);
         words_read += gpu.command_words.size();
-        run_commands(gpu, view);
 
         const auto jump = std::exchange(gpu.pending_jump, std::nullopt);
         if (!jump) break;
