@@ -148,6 +148,60 @@ TEST_CASE("the two filters, one after the other") {
     CHECK(left(sound.frame(), 0, 5) == Samples{800, 400, 200 + 400, 100 + 200, 0});
 }
 
+TEST_CASE("a short loop keeps its pitch") {
+    SoundMemory sound;
+    sound.set<f32>(0, 18, 52, {2.5f});
+    sound.set<u8>(0, 17, 56, {2});
+    play(sound, SoundMemory::pcm16, counting(0, 8), 8, true);
+    CHECK(left(sound.frame(), 0, 9) == Samples{0, 2, 5, 7, 2, 4, 7, 1, 4});
+}
+
+TEST_CASE(
+    "ADPCM goes on through its frames from a given history, and hears bytes that the title streams in") {
+    SoundMemory sound;
+    // Predictor 0 is the sample before: each adds its nibble, which the second frame doubles.
+    bus_write32(sound.memory, sound.settings + 0x4F24, 2048);
+    sound.set<u8>(0, 2, 0, {});
+    const u32 address = sound.upload(std::vector<u8>{0, 0x10, 0, 0, 0, 0, 0, 0, 1, 0x30, 0, 0, 0, 0, 0, 0});
+    sound.start(0, SoundMemory::adpcm);
+    sound.queue(0, 1, address, 16, true);
+    sound.set<i16>(0, 19, 76 + 10, {100, 0});
+    sound.set<u8>(0, 19, 76 + 14, {1});
+    sound.frame();
+    CHECK(left(sound.frame(), 13, 4) == Samples{101, 107, 107, 101});
+
+    *sound.memory.physical.host_pointer(address + 1, 1) = 0x20;
+    CHECK(left(sound.frame(), 13, 4) == Samples{102, 108, 108, 102});
+}
+
+TEST_CASE("what a title changes in a playing voice is heard in the next frame") {
+    const std::pair<void (*)(SoundMemory&), Samples> rows[] = {
+        {[](SoundMemory&) {}, {500, 500, 500}},
+        {[](SoundMemory& sound) { sound.set<u8>(0, 29, 0, {}); }, {0, 0, 0}},    // reset
+        {[](SoundMemory& sound) { sound.set<u8>(0, 16, 160, {0}); }, {0, 0, 0}}, // off
+        {[](SoundMemory& sound) {
+             sound.set<u16>(0, 3, 176, {0, 162});
+         },
+         {500, 500, 0}},                                                                  // length
+        {[](SoundMemory& sound) { sound.set<u16>(0, 22, 58, {0}); }, {1000, 1000, 1000}}, // no filter
+        // A biquad that feeds back: y = x + y1 / 2 + y2 / 4.
+        {[](SoundMemory& sound) {
+             sound.set<i16>(0, 24, 64, {0x1000, 0x2000, 0, 0, 0x4000});
+         },
+         {500, 750, 1000}},
+    };
+    for (const auto& [change, expected] : rows) {
+        SoundMemory sound;
+        sound.set<i16>(0, 23, 60, {0x4000, 0}); // y = x / 2
+        play(sound, SoundMemory::pcm16, Samples(480, 1000), 480);
+        sound.frame();
+        change(sound);
+        sound.set<u16>(0, 28, 162, {77});
+        CHECK(left(sound.frame(), 0, 3) == expected);
+        CHECK(bus_read16(sound.memory, sound.reports + 0x0D00 + 2) == 77);
+    }
+}
+
 TEST_CASE("an auxiliary bus goes through the title while it is on; buses saturate one by one") {
     SoundMemory sound;
     sound.set<f32>(0, 27, 36, {0.5f, 0, 0, 0});

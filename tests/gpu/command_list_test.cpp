@@ -96,7 +96,7 @@ TEST_CASE_FIXTURE(Lists, "a jump is taken after its command, and never comes bac
 TEST_CASE_FIXTURE(Lists, "the target of a jump is read as far as it runs") {
     List target, list;
     for (u32 i = 1; i <= 5000; ++i) target.write_from(1, {i, i, i});
-    put(old_heap, target.words);
+    put(heap, target.words);
     run(jump_to(list, 0, fcram_base, 5000 * 16));
     CHECK(registers[3] == 5000);
 

@@ -1,9 +1,11 @@
 #include "core/services/dsp/dsp_voice.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/log/log.h"
+#include "base/sat.h"
 #include "memory/memory.h"
 
 namespace core {
@@ -32,6 +34,12 @@ void decode_current_buffer(DspVoice& voice, const memory::PhysicalMemory& physic
 bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
     const auto next = std::ranges::min_element(voice.queue, {}, &QueuedBuffer::buffer_id);
     if (next == voice.queue.end()) return false;
+    // A loop that began each round at its first sample would play flat.
+    const bool repeats = next->played && next->length > 0 && voice.current && voice.current->looping &&
+                         voice.current->buffer_id == next->buffer_id &&
+                         std::isfinite(voice.position_fraction);
+    const f64 overshoot = repeats ? std::fmod(voice.position_fraction, next->length) : 0;
+
     const QueuedBuffer& buffer = voice.current.emplace(*next);
     if (buffer.looping) {
         next->played = true;
@@ -39,11 +47,12 @@ bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
         voice.queue.erase(next);
     }
 
-    const u32 start = buffer.played ? 0 : std::min(buffer.start_position, buffer.length);
+    const u32 start =
+        buffer.played ? base::sat<u32>(overshoot) : std::min(buffer.start_position, buffer.length);
     voice.buffer_length = buffer.length;
     voice.samples_left = buffer.length - start;
     voice.play_position = start;
-    voice.position_fraction = 0;
+    voice.position_fraction = overshoot - std::floor(overshoot);
     voice.current_buffer_id = buffer.buffer_id;
     voice.previous_buffer_id = 0;
     voice.buffer_changed = buffer.from_queue && !buffer.played;
