@@ -78,7 +78,7 @@ struct Typesetter {
 
 } // namespace
 
-TEST_CASE("without a Japanese font the built-in letters serve") {
+TEST_CASE("without any font the built-in letters serve") {
     const TempFolder windows;
     const ScopedVariable folder("WINDIR", base::path_to_text(windows.path));
     CHECK_FALSE(build_font_stand_in());
@@ -132,6 +132,22 @@ TEST_CASE("the stand-in draws Latin and Japanese from the computer's font") {
     CHECK(inked_rows('H').back() <= 19);
     CHECK(inked_rows(' ').empty());
     title.keep_line("font_stand_in", u"Héllo, jumpy façade! こんにちは、世界。カタカナ ①→");
+}
+
+TEST_CASE("each character comes from the first font that has it") {
+    const TempFolder windows;
+    const ScopedVariable folder("WINDIR", base::path_to_text(windows.path));
+    REQUIRE(base::create_folders(windows / "Fonts"));
+    const auto has = [](char16_t character) {
+        return std::ranges::count(build_font_stand_in().value().glyphs, character,
+                                  &GeneratedGlyph::code_point);
+    };
+    std::filesystem::copy_file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
+                               windows / "Fonts/meiryo.ttc");
+    CHECK((has(u'é') == 1 && has(u'あ') == 0));
+    std::filesystem::copy_file("/usr/share/fonts/opentype/ipafont-gothic/ipag.ttf",
+                               windows / "Fonts/msgothic.ttc");
+    CHECK((has(u'é') == 1 && has(u'あ') == 1));
 }
 
 TEST_CASE("a damaged font's pointers lead to no write outside its block") {

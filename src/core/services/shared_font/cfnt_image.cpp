@@ -200,7 +200,7 @@ std::vector<u8> build_cfnt_image(u32 base, const GeneratedFont& font) {
 }
 
 std::vector<u8> shared_font_image(u32 base) {
-    static const GeneratedFont font = build_font_stand_in().value_or(build_bitmap_font());
+    static const GeneratedFont font = build_best_font();
     return build_cfnt_image(base, font);
 }
 

@@ -19,7 +19,7 @@ constexpr base::Log logger{"morvek_core::services::shared_font"};
 
 constexpr f32 pixels_per_em = 22;
 constexpr u8 baseline_row = 20;
-/// A font without this letter has no Japanese; its width is that of every full-width character.
+/// This letter's width is that of every full-width character.
 constexpr char16_t hiragana_a = 0x3042;
 
 std::u16string wanted_code_points() {
@@ -69,27 +69,43 @@ std::vector<GeneratedGlyph> rasterize_glyphs(std::span<const u8> font_file, std:
 
 std::vector<std::filesystem::path> candidate_fonts() {
     if (const auto folder = platform::windows_fonts_dir())
-        return {*folder / "YuGothM.ttc", *folder / "meiryo.ttc", *folder / "msgothic.ttc"};
-    if (const auto font = platform::system_font_for("ja")) return {*font};
-    return {};
+        return {*folder / "YuGothM.ttc", *folder / "meiryo.ttc", *folder / "msgothic.ttc",
+                *folder / "segoeui.ttf", *folder / "arial.ttf"};
+    std::vector<std::filesystem::path> fonts;
+    for (const char* language : {"ja", "fr"})
+        if (const auto font = platform::system_font_for(language)) fonts.push_back(*font);
+    return fonts;
 }
 
 } // namespace
 
 std::optional<GeneratedFont> build_font_stand_in() {
+    std::vector<GeneratedGlyph> glyphs;
+    std::u16string missing = wanted_code_points();
     for (const auto& path : candidate_fonts()) {
         const auto file = base::FileMap::open(path);
-        if (!file) continue;
-        auto glyphs = rasterize_glyphs(file->bytes(), wanted_code_points());
-        const auto sample = std::ranges::find(glyphs, hiragana_a, &GeneratedGlyph::code_point);
-        if (sample == glyphs.end()) break;
-
-        const u8 full_width = sample->char_width;
-        logger.info("the shared font's stand-in draws {} characters from {}", glyphs.size(),
+        const auto drawn = file ? rasterize_glyphs(file->bytes(), missing) : std::vector<GeneratedGlyph>{};
+        if (drawn.empty()) continue;
+        logger.info("the shared font's stand-in draws {} characters from {}", drawn.size(),
                     base::path_to_text(path));
-        return GeneratedFont{std::move(glyphs), baseline_row, full_width};
+        std::erase_if(missing, [&](char16_t code_point) {
+            return std::ranges::binary_search(drawn, code_point, {}, &GeneratedGlyph::code_point);
+        });
+        glyphs.insert(glyphs.end(), drawn.begin(), drawn.end());
     }
-    return std::nullopt;
+    if (missing.find(u'A') != missing.npos) return std::nullopt;
+
+    std::ranges::sort(glyphs, {}, &GeneratedGlyph::code_point);
+    const auto sample = std::ranges::find(glyphs, hiragana_a, &GeneratedGlyph::code_point);
+    const u8 full_width = sample != glyphs.end() ? sample->char_width : base::sat<u8>(pixels_per_em);
+    return GeneratedFont{std::move(glyphs), baseline_row, full_width};
+}
+
+GeneratedFont build_best_font() {
+    if (auto font = build_font_stand_in()) return std::move(*font);
+    logger.warn(
+        "this computer has no font for the shared font's stand-in; titles get small ASCII letters only");
+    return build_bitmap_font();
 }
 
 } // namespace core

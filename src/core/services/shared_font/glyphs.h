@@ -29,11 +29,15 @@ struct GeneratedFont {
     u8 default_char_width = 0;
 };
 
-/// Latin and Japanese, drawn on all cores from a font of the computer's; nothing when it has no Japanese one.
+/// Latin and Japanese, drawn on all cores each from the first of the computer's fonts that has it. Nothing
+/// when none has Latin letters.
 std::optional<GeneratedFont> build_font_stand_in();
 
 /// Printable ASCII from a built-in 8 by 8 bitmap.
 GeneratedFont build_bitmap_font();
+
+/// The stand-in, or else the bitmap with a warning.
+GeneratedFont build_best_font();
 
 /// The whole block, with its pointers set for the address `base`.
 std::vector<u8> build_cfnt_image(u32 base, const GeneratedFont& font);
