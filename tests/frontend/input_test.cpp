@@ -6,6 +6,8 @@
 #include "frontend/start/windowed.h"
 #include "support/playing.h"
 
+#include "core/system.h"
+
 using namespace display;
 using namespace core;
 using namespace frontend;
@@ -156,6 +158,22 @@ TEST_CASE_FIXTURE(Playing, "the left button touches the bottom screen wherever t
     CHECK_FALSE(app.held.keyboard_pad.touching);
     CHECK(hooks.take_calls() == "");
     CHECK(touch_point_at({0, 0}, {0, 0, 240, 320}, Orientation::east).y == 239);
+}
+
+TEST_CASE_FIXTURE(Playing, "a press and its release between two frames last for one frame") {
+    open_window({400, 480});
+    boot("marks");
+    for (const bool pressed : {true, false}) {
+        on_window_event(app, KeyEvent{Key::KeyX, pressed});
+        on_window_event(app, KeyEvent{Key::KeyJ, pressed});
+        on_window_event(app, CursorMoved{pressed ? 50.0f : 90.0f, 260});
+        on_window_event(app, MouseButtonEvent{MouseButton::left, pressed});
+    }
+    run_frames(1);
+    CHECK(system().hid.input ==
+          PadInput{.buttons = 1, .circle_x = -1, .touching = 1, .touch_x = 10, .touch_y = 20});
+    run_frames(1);
+    CHECK(system().hid.input == PadInput{.touch_x = 50, .touch_y = 20});
 }
 
 TEST_CASE("a drag tilts by a hundredth of a radian for each point, up to a quarter turn") {

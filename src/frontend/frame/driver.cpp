@@ -22,7 +22,7 @@ bool title_may_run(const App& app) {
 
 core::PadInput player_input(const App& app) {
     return map_gamepad_to_pad(app.gamepads.connected(), app.gamepads.pad_bindings,
-                              keyboard_input(app.held.keyboard_pad));
+                              keyboard_input(with_fresh_presses(app.held.keyboard_pad)));
 }
 
 void update_fast_forward(App& app, bool runs) {
@@ -37,6 +37,7 @@ void update_fast_forward(App& app, bool runs) {
 }
 
 void stand_still(App& app) {
+    app.held.keyboard_pad.fresh = {};
     if (!app.audio) return;
     app.hook_display.frame_shown = false;
     audio_reset(*app.audio);
@@ -73,7 +74,11 @@ bool hooks_hold_frame(App& app, const core::PadInput& input) {
 
 void advance_title(App& app) {
     const core::PadInput input = player_input(app);
-    if (!hooks_supply_frame(app, input) && !hooks_hold_frame(app, input)) emulate_frame(app, input);
+    if (!hooks_supply_frame(app, input)) {
+        if (hooks_hold_frame(app, input)) return;
+        emulate_frame(app, input);
+    }
+    app.held.keyboard_pad.fresh = {};
 }
 
 void present_once(App& app) {

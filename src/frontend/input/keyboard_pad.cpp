@@ -12,14 +12,12 @@ f32 axis(bool positive, bool negative) {
     return static_cast<f32>(positive - negative);
 }
 
-} // namespace
-
-bool key_is_bound(const Keys& keys, platform::Key key) {
-    return std::ranges::any_of(key_rows, [&](auto row) { return keys.*row == key; });
+StickKeys either(StickKeys a, StickKeys b) {
+    return {a.up || b.up, a.down || b.down, a.left || b.left, a.right || b.right};
 }
 
-void map_key_to_pad(KeyboardPad& pad, platform::Key key, bool pressed) {
-    const Keys& keys = pad.key_bindings;
+/// `pad` is what is held, or what is fresh.
+void set_key(auto& pad, const Keys& keys, platform::Key key, bool pressed) {
     for (const ButtonControl& control : button_controls) {
         if (keys.*control.key != key) continue;
         pad.buttons = pressed ? pad.buttons | control.bit : pad.buttons & ~control.bit;
@@ -34,6 +32,29 @@ void map_key_to_pad(KeyboardPad& pad, platform::Key key, bool pressed) {
     };
     for (const auto& [bound, held] : directions)
         if (bound == key) held = pressed;
+}
+
+} // namespace
+
+bool key_is_bound(const Keys& keys, platform::Key key) {
+    return std::ranges::any_of(key_rows, [&](auto row) { return keys.*row == key; });
+}
+
+void map_key_to_pad(KeyboardPad& pad, platform::Key key, bool pressed) {
+    set_key(pad, pad.key_bindings, key, pressed);
+    if (pressed) set_key(pad.fresh, pad.key_bindings, key, true);
+}
+
+KeyboardPad with_fresh_presses(KeyboardPad pad) {
+    pad.buttons |= pad.fresh.buttons;
+    pad.circle = either(pad.circle, pad.fresh.circle);
+    pad.cstick = either(pad.cstick, pad.fresh.cstick);
+    if (pad.fresh.touched && !pad.touching) {
+        pad.touching = true;
+        pad.touch_x = pad.fresh.touch_x;
+        pad.touch_y = pad.fresh.touch_y;
+    }
+    return pad;
 }
 
 core::PadInput keyboard_input(const KeyboardPad& pad) {

@@ -66,10 +66,16 @@ void touch_from_mouse(App& app) {
     if (!app.window.presenter) return;
     KeyboardPad& pad = app.held.keyboard_pad;
     const auto point = touch_point_in(app.window.presenter->window, screen_view(app), app.held.cursor);
+    const bool was_touching = pad.touching;
     pad.touching = point && point->valid && app.held.touch_button;
     if (!point) return;
     pad.touch_x = point->x;
     pad.touch_y = point->y;
+    if (pad.touching && !was_touching) {
+        pad.fresh.touched = true;
+        pad.fresh.touch_x = point->x;
+        pad.fresh.touch_y = point->y;
+    }
     app.hooks->on_touch(*point, pad.touching);
 }
 

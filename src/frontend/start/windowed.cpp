@@ -61,7 +61,10 @@ std::optional<std::filesystem::path> find_sample_title() {
 
 base::Result<void> run_in_window(App& app) {
     auto created = platform::EventLoop::create();
-    if (!created) return base::fail("could not create an event loop, {}", created.error());
+    if (!created) {
+        logger.error("no display was found; --headless runs a title without one");
+        return base::fail("could not create an event loop, {}", created.error());
+    }
     platform::EventLoop& events = app.window.event_loop.emplace(std::move(*created));
 
     open_gamepads(app);
