@@ -48,10 +48,7 @@ bool end_thread_without_code(System& system) {
 
 /// No thread is left, and something went wrong on the way there.
 bool has_died(const System& system) {
-    return !system.diagnostics.fatal_errors.empty() &&
-           std::ranges::all_of(system.kernel.threads, [](const ThreadRecord& thread) {
-               return thread.state == ThreadState::exited;
-           });
+    return !system.diagnostics.fatal_errors.empty() && system.kernel.live_thread_count() == 0;
 }
 
 /// For how many more instructions a step would do nothing but enter the trail and execute.

@@ -52,7 +52,7 @@ TEST_CASE("a thread ends silently when it returns, and with one report when it b
     program.svc(svc_number::create_thread, {63, 0x5000});
     program.cpu.r[1] = 0x5000;
     const LogCapture log;
-    CHECK(run_frame(program.system) == StepOutcome::running);
+    CHECK(run_frame(program.system) == StepOutcome::faulted);
     CHECK(program.kernel.live_thread_count() == 0);
     CHECK(program.system.diagnostics.unmapped_branches == std::map<u32, u32>{{0x5000, 2}});
     CHECK(program.system.diagnostics.fatal_errors ==

@@ -62,7 +62,8 @@ class Booting(MorvekCase):
         return titlekit.make_cia([partition], version=titlekit.title_version(major), **options)
 
     def test_a_title_that_asks_for_96_mib_reaches_the_services(self):
-        image = self.put("large.cxi", titlekit.make_cxi((TITLES / "cube.elf").read_bytes(), system_mode=2))
+        cube = (TITLES / "cube.elf").read_bytes()
+        image = self.put("large.cxi", titlekit.make_cxi(cube, program_id=GAME_ID, name="large", system_mode=2))
         self.assertIn("Completed after 5 frames", self.morvek(image, "--headless", 5).stdout)
 
     def test_the_right_files_beside_a_title_are_attached(self):
