@@ -1,6 +1,7 @@
 #include "core/frame_end.h"
 
 #include "base/bytes.h"
+#include "core/hardware_renderer.h"
 #include "core/system.h"
 
 namespace core {
@@ -69,6 +70,7 @@ void end_of_frame(System& system) {
         write_hints(*system.recompiled.hints);
     update_clock_page(system);
     system.kernel.rebuild_timer_list();
+    drop_lost_renderer(system);
     system.gpu.observer->on_frame_end(console_time_ms(system));
     finish_gsp_frame(system);
     signal_gsp_interrupt(system, GspInterrupt::top_vblank);

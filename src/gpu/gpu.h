@@ -17,6 +17,8 @@
 #include <chrono>
 #include <memory>
 #include <optional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "gpu/fragment/combiners.h"
@@ -59,6 +61,7 @@ struct RasterState {
     OutputMapCache output_map_cache;
     TextureCache texture_cache;
     std::vector<u32> index_scratch;
+    std::set<std::string> reported_failures; ///< of the renderer
 };
 
 struct Gpu {

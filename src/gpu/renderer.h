@@ -32,7 +32,19 @@ public:
     /// Whether the presenter takes its images as they are (`screen`), or needs their pixels (`show_screen`).
     virtual bool shown_from_gpu() const = 0;
 
+    /// Its GPU has failed for good: every operation fails at once, and it should be dropped.
+    virtual bool lost() const = 0;
+
+    /// For the draws that follow.
     virtual PictureMode picture_mode() const = 0;
+    virtual void set_picture_mode(PictureMode) = 0;
+
+    /// Whether surfaces keep a second picture, for between two frames. Switching that off drops them all.
+    virtual bool inbetween_frame() const = 0;
+    virtual void forget_surface_marks(bool in_between) = 0;
+
+    /// Guest memory was replaced as a whole: nothing that was drawn or read before counts any longer.
+    virtual void forget_guest_memory() = 0;
 
     /// Says for each texture unit whether a surface holds its texture; where none does, guest memory is
     /// brought up to date.
@@ -42,6 +54,7 @@ public:
     virtual base::Result<void> draw(GpuMemoryView&, const HardwareDrawInput&) = 0;
 
     /// Puts what is newer on the GPU into guest memory, for the surfaces that overlap the range or for all.
+    /// Readers and writers call the same: the renderer learns of a write from the pages that it watches.
     virtual base::Result<void> write_back(GpuMemoryView&, GuestRange) = 0;
     virtual base::Result<void> write_back_all(GpuMemoryView&) = 0;
 

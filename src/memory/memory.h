@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <map>
 #include <optional>
 #include <span>
@@ -164,6 +165,10 @@ struct Memory {
     /// Physical page number to the generation at which the GPU began to watch it.
     std::unordered_map<u32, u64> watched_pages;
     u64 watch_generation = 0;
+    /// Grows whenever a watched page changes: while it stands still, nobody need ask about single pages.
+    u64 watched_page_changes = 0;
+    /// Called with physical pages before they are given out anew, for whoever still owes them bytes.
+    std::function<void(u32 physical_address, u32 length)> before_reuse;
 
     UnmappedAccesses unmapped_accesses;
     std::optional<WriteRecorder> recorder;

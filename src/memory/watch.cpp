@@ -175,8 +175,10 @@ void Memory::invalidate_pages(u32 physical_address, u32 length) {
     if (watched_pages.empty()) {
         return;
     }
+    const size_t before = watched_pages.size();
     change_watched_pages(*this, pages_of(physical_address, length),
                          [&](u32 page) { return watched_pages.erase(page) != 0; });
+    watched_page_changes += before - watched_pages.size();
 }
 
 void invalidate_page_behind(Memory& memory, const u8* host_page) {

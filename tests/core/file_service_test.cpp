@@ -206,6 +206,14 @@ TEST_CASE_FIXTURE(Files, "a large read arrives whole, after what the renderer dr
     CHECK_FALSE(renderer.calls.empty());
 }
 
+TEST_CASE_FIXTURE(Files, "a write stores what the renderer drew") {
+    FakeRenderer::install(system.gpu).on_write_back = [&](gpu::GpuMemoryView&, gpu::GuestRange range) {
+        write_bytes(range.address, std::vector<u8>(range.size, 'x'));
+    };
+    write(create_on_card(u"photo"), 3);
+    CHECK(base::text_of(*base::read_file(in_user_dir("sdmc/photo"))) == "xxx");
+}
+
 TEST_CASE_FIXTURE(Files, "a write that is not stored is told to the title") {
     const u32 file = create_on_card(u"file");
     CHECK(write(file, 8) == Words{0x08030082, 0, 8, 0x8A, buffer});

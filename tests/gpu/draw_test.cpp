@@ -145,7 +145,7 @@ TEST_CASE_FIXTURE(RendererScene, "a renderer that accepts a draw leaves guest me
             return {};
         };
         draw_red();
-        CHECK(renderer.calls == Calls{"draw"});
+        CHECK(renderer.main_calls() == Calls{"draw"});
         CHECK(pixel(0, 0) == 0);
     }
 }
@@ -155,8 +155,8 @@ TEST_CASE_FIXTURE(RendererScene,
     renderer.shades = renderer.failing = true;
     renderer.mode = PictureMode::inbetween;
     draw_red();
-    CHECK(renderer.calls == Calls{"draw", "draw", "draw"});
-    CHECK(log.count("the GPU could not shade, out of order, shading on the CPU") == 2);
+    CHECK(renderer.main_calls() == Calls{"draw", "draw", "draw"});
+    CHECK(log.count("the GPU could not shade, out of order, shading on the CPU") == 1);
     CHECK(log.count("the GPU could not draw, out of order, drawing in software") == 1);
     CHECK(pixel(0, 0) == 0);
 
@@ -170,7 +170,7 @@ TEST_CASE_FIXTURE(RendererScene, "a buffer that is not whole tiles is never offe
     renderer.shades = true;
     registers[reg::framebuffer_size] += 4;
     draw_red();
-    CHECK(renderer.calls == Calls{"write_back_all"});
+    CHECK(renderer.main_calls() == Calls{"write_back_all"});
     CHECK(pixel(0, 0) == red);
 }
 

@@ -125,7 +125,7 @@ TEST_CASE_FIXTURE(Kicks, "each vertex that is indexed is fetched once, from any 
 
 TEST_CASE_FIXTURE(Kicks, "no vertices and too many draw nothing") {
     run(numbered_vertices(heap, 1).draw_arrays(0, 0).draw_arrays(0, 65537).draw_arrays(0, ~0u));
-    CHECK(renderer.calls.empty());
+    CHECK(renderer.main_calls().empty());
     CHECK(gpu.counters.draws == 3);
     CHECK(gpu.counters.vertices == 0);
 }
@@ -145,7 +145,7 @@ TEST_CASE_FIXTURE(Kicks, "a renderer that shades gets the guest's buffers, unles
     List sparse = List{}.use_float_attributes(fcram_base, 5);
     run(draw_elements(sparse, 0x80000800, 3));
     CHECK(drawn.at(1).size() == 3);
-    CHECK(renderer.calls.size() == 2);
+    CHECK(renderer.main_calls().size() == 2);
 }
 
 TEST_CASE_FIXTURE(Kicks, "immediate vertices are drawn at the next other write, or at the list's end") {

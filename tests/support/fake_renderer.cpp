@@ -21,6 +21,12 @@ base::Result<void> FakeRenderer::note(std::string call) {
     return {};
 }
 
+std::vector<std::string> FakeRenderer::main_calls() const {
+    std::vector<std::string> kept = calls;
+    std::erase_if(kept, [](const std::string& call) { return call.starts_with("write_back "); });
+    return kept;
+}
+
 base::Result<void> FakeRenderer::draw(gpu::GpuMemoryView&, const gpu::HardwareDrawInput& input) {
     TRY(note("draw"));
     return on_draw ? on_draw(input) : base::Result<void>{};

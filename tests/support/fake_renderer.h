@@ -16,6 +16,11 @@ struct FakeRenderer : gpu::Renderer {
     u32 scale() const override { return 1; }
     bool shown_from_gpu() const override { return true; }
     gpu::PictureMode picture_mode() const override { return mode; }
+    void set_picture_mode(gpu::PictureMode next) override { mode = next; }
+    bool lost() const override { return is_lost; }
+    bool inbetween_frame() const override { return interpolating; }
+    void forget_surface_marks(bool in_between) override { interpolating = in_between; }
+    void forget_guest_memory() override { calls.emplace_back("forget_guest_memory"); }
     gpu::SurfaceBindings bind_textures(gpu::GpuMemoryView&, const gpu::Registers&) override {
         return bindings;
     }
@@ -36,9 +41,14 @@ struct FakeRenderer : gpu::Renderer {
     /// Writes the call down, and fails with "out of order" while `failing` is set.
     base::Result<void> note(std::string call);
 
+    /// The calls without the write-backs of single ranges, which precede every read of a list or of vertices.
+    std::vector<std::string> main_calls() const;
+
     // The script.
     bool shades = false;
     bool failing = false;
+    bool is_lost = false;
+    bool interpolating = false;
     bool takes_transfers = true;
     gpu::PictureMode mode = gpu::PictureMode::normal;
     gpu::SurfaceBindings bindings;

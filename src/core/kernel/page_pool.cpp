@@ -44,6 +44,7 @@ std::optional<u32> take_pages(memory::Memory& memory, FcramRegion region, u64 si
     std::fill_n(physical.fcram_pages.begin() + *first, count, page_used);
     const u32 address = memory::fcram_base + *first * memory::page_size;
     const u32 length = static_cast<u32>(count) * memory::page_size;
+    if (memory.before_reuse) memory.before_reuse(address, length);
     memory.invalidate_pages(address, length);
     std::fill_n(physical.host_pointer(address, length), length, u8{0});
     return address;

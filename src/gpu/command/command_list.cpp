@@ -94,11 +94,15 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
 void process_command_list(Gpu& gpu, GpuMemoryView& view, u32 address, u32 size) {
     const auto start = std::chrono::steady_clock::now();
     advance_texture_epoch(gpu.raster.texture_cache);
-    // A renderer reads guest memory unannounced, and the trace tells each draw's result before the next draw.
+    // No draw waits for a renderer, nor while the trace tells each draw's result before the next draw.
     std::optional<DrawQueue> queue;
-    if (!gpu.renderer && !raster_log.enabled(base::LogLevel::trace)) queue.emplace(gpu, view);
+    if (gpu.renderer)
+        view.before_read = [&](GuestRange range) { write_back_region(gpu, view, range.address, range.size); };
+    else if (!raster_log.enabled(base::LogLevel::trace))
+        queue.emplace(gpu, view);
     run_command_list(gpu, view, {address, size});
     if (queue) queue->finish();
+    view.before_read = nullptr;
     gpu.gpu_time += std::chrono::steady_clock::now() - start;
 }
 

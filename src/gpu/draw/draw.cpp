@@ -1,5 +1,7 @@
 #include "gpu/draw/draw.h"
 
+#include <utility>
+
 #include "gpu/draw/draw_queue.h"
 #include "gpu/draw/draw_software.h"
 #include "gpu/draw/draw_trace.h"
@@ -39,8 +41,7 @@ public:
     Draw(const Registers& draw_registers, GpuMemoryView& memory_view, Gpu& owner,
          const Viewport& draw_viewport)
         : registers(draw_registers), view(memory_view), gpu(owner), textures(owner.raster.texture_cache),
-          viewport(draw_viewport),
-          surfaces(gpu.renderer ? gpu.renderer->bind_textures(view, registers) : SurfaceBindings{}),
+          viewport(draw_viewport), surfaces(bind_texture_surfaces()),
           state(fragment_state(registers, gpu, view.linear_heap_base, draw_area(registers, viewport),
                                texture_unit_states(registers, view, textures, surfaces))) {
         record_render_writes();
@@ -67,6 +68,15 @@ public:
     }
 
 private:
+    SurfaceBindings bind_texture_surfaces() {
+        if (!gpu.renderer) return {};
+        const SurfaceBindings bound = gpu.renderer->bind_textures(view, registers);
+        // Bytes that have come back from the renderer may lie under textures that the cache trusts.
+        if (std::exchange(textures.write_generation, view.write_generation) != view.write_generation)
+            advance_texture_epoch(textures);
+        return bound;
+    }
+
     void leave_to_queue(DrawInput& input) {
         if (auto* located = std::get_if<LocatedInputs>(&input))
             gpu.draw_queue->add(registers, std::move(*located), viewport, state);
@@ -108,7 +118,7 @@ private:
             cpu ? unshaded_vertices(cpu->vertex_unit, cpu->records, ListedIndices{cpu->positions}, elements)
                 : unshaded_vertices(raw->vertex_unit, &raw->workspace, raw->source, elements);
         const auto drawn = gpu.renderer->draw(view, {vertices, registers, state, surfaces});
-        if (!drawn) raster_log.error("the GPU could not shade, {}, shading on the CPU", drawn.error());
+        if (!drawn) report(fmt::format("the GPU could not shade, {}, shading on the CPU", drawn.error()));
         return drawn.ok();
     }
 
@@ -123,20 +133,29 @@ private:
     bool draw_on_renderer(const AssembledTriangles& triangles) {
         if (!suits_renderer()) return false;
         const auto drawn = gpu.renderer->draw(view, {&triangles, registers, state, surfaces});
-        if (!drawn) raster_log.error("the GPU could not draw, {}, drawing in software", drawn.error());
+        if (!drawn) report(fmt::format("the GPU could not draw, {}, drawing in software", drawn.error()));
         return drawn.ok();
     }
 
     /// Afterwards guest memory holds all that the renderer has drawn, and no texture comes from a surface.
     void take_buffers_from_renderer() {
         if (const auto written = gpu.renderer->write_back_all(view); !written)
-            raster_log.error("the GPU could not write back its buffers, {}", written.error());
+            report(fmt::format("the GPU could not write back its buffers, {}", written.error()));
         if (!surfaces[0].surface && !surfaces[1].surface && !surfaces[2].surface) return;
 
         // What the cache holds of a bound texture was decoded before its bytes arrived.
         advance_texture_epoch(textures);
         state.textures = texture_unit_states(registers, view, textures, {});
         record_render_writes();
+    }
+
+    /// A draw that the renderer refuses comes again with every frame, and is worth one line.
+    void report(std::string failure) {
+        constexpr size_t max_remembered = 64;
+        std::set<std::string>& reported = gpu.raster.reported_failures;
+        if (reported.size() == max_remembered) reported.clear();
+        if (const auto [line, fresh] = reported.insert(std::move(failure)); fresh)
+            raster_log.error("{}", *line);
     }
 
     const Registers& registers;

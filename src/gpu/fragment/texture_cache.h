@@ -47,6 +47,7 @@ struct TextureCache {
     std::vector<RenderWrite> render_writes;
     std::unordered_map<TextureKey, CachedTexture, TextureKeyHash> entries;
     u64 total_texels = 0;
+    u64 write_generation = 0; ///< the view's, when a renderer last bound textures
     u64 epoch = 0, sequence = 0;
 };
 

@@ -75,9 +75,12 @@ TextureUnitState unit_state(const Registers& registers, GpuMemoryView& view, Tex
         raster_log.trace("texture unit {}: 0x{:08X} -> 0x{:08X}, {}x{} {}", unit,
                          buffer_address(words[address]), key->address, key->width, key->height,
                          texture_format_name(key->format));
-    if (binding.surface) key->levels = 1;
-    const bool surface_holds_it = binding.surface && !binding.partial;
-    return sampled_unit(words, *key, surface_holds_it ? no_texels : acquire_texture(cache, view, *key));
+    if (!binding.surface) return sampled_unit(words, *key, acquire_texture(cache, view, *key));
+
+    // Only the rows past the surface are sampled from these texels, so the surface need not be written back.
+    key->levels = 1;
+    GpuMemoryView unannounced{view.memory, view.linear_heap_base};
+    return sampled_unit(words, *key, binding.partial ? acquire_texture(cache, unannounced, *key) : no_texels);
 }
 
 } // namespace

@@ -45,7 +45,10 @@ FillBlock expand_fill_pattern(u32 value, u32 width) {
 void memory_fill(Gpu& gpu, GpuMemoryView& view, u32 start, u32 end, u32 value, u32 width) {
     if (end <= start) return;
     const GuestRange range{view.to_virtual(start), end - start};
-    if (gpu.renderer) {
+    if (!direct_view(view, range)) {
+        // The renderer clears only what it can be shown.
+        write_back_region(gpu, view, range.address, range.size);
+    } else if (gpu.renderer) {
         if (const auto settled = gpu.renderer->before_fill(view, range, width); !settled)
             gpu_log.error("the GPU could not write back a buffer, {}", settled.error());
     }

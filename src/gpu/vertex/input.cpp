@@ -200,6 +200,7 @@ std::optional<u32> locate_raw_buffers(const Registers& registers, const GpuMemor
         const GuestRange range = buffer_range(registers, view, buffer, span);
         total += range.size;
         if (total > max_raw_bytes || !direct_view(view, range)) return std::nullopt;
+        announce_read(view, range);
         for (const AttributeLayout& attribute : buffer.attributes) {
             workspace.gpu_sources[attribute.input_register] = {static_cast<u32>(workspace.raw_buffers.size()),
                                                                buffer.stride, attribute};

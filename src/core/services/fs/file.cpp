@@ -121,14 +121,15 @@ void read_file(System& system, CommandBuffer request) {
                     count);
 }
 
-FsOutcome<> write_from_guest(memory::Memory& memory, const HostFile& host, u64 offset, u32 size, u32 source) {
+FsOutcome<> write_from_guest(System& system, const HostFile& host, u64 offset, u32 size, u32 source) {
     if (size > max_write_size) {
         host_archive_log.error("fs: writing {} failed: {} bytes are more than a title has",
                                base::path_to_text(host.path), size);
         return fs_result::host_failure;
     }
     std::vector<u8> bytes(size);
-    memory.read_bytes(source, bytes);
+    write_back_drawn(system, source, size);
+    system.memory.read_bytes(source, bytes);
     return host_file_write_at(host.path, offset, bytes);
 }
 
@@ -138,7 +139,7 @@ void write_file(System& system, CommandBuffer request) {
     const u32 source = request[6];
     const HostFile* host = host_file_of(system.fs, request);
     const auto outcome =
-        host ? write_from_guest(system.memory, *host, request.wide(1), size, source) : FsOutcome<>{};
+        host ? write_from_guest(system, *host, request.wide(1), size, source) : FsOutcome<>{};
     reply(request, code_of(outcome), {host && outcome ? size : 0},
           {mapped_buffer_descriptor(size, memory::permission::read), source});
 }
