@@ -16,6 +16,10 @@ embed_files(display stereo_fragment_shader ${shaders}/dialect.glsl ${shaders}/fi
 embed_files(display overlay_vertex_shader ${shaders}/dialect.glsl ${shaders}/overlay.vert)
 embed_files(display overlay_fragment_shader ${shaders}/dialect.glsl ${shaders}/overlay.frag)
 
+foreach(name transfer upright depth_to_color)
+    embed_files(display ${name}_shader ${CMAKE_SOURCE_DIR}/src/display/hardware/shaders/${name}.comp)
+endforeach()
+
 # Names the functions and lines in a crash report. It comes with g++ on Linux.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)
     target_link_libraries(base PRIVATE backtrace)

@@ -1,0 +1,49 @@
+// What the renderer decides once, from the GPU's limits and the environment's switches. It never changes
+// afterwards, so any thread may read it.
+#pragma once
+
+#include "display/vulkan/renderer_device.h"
+
+namespace display {
+
+/// Of every color surface and every texture.
+inline constexpr VkFormat color_image_format = VK_FORMAT_R8G8B8A8_UNORM;
+
+struct RendererSettings {
+    /// Host pixels for each of the console's, along either axis: 1 to 8.
+    u32 scale = 1;
+    /// The device is the presenter's.
+    bool shown_from_gpu = false;
+
+    /// Off with MORVEK_CPU_SHADERS, and on an integrated GPU without MORVEK_GPU_SHADERS.
+    bool gpu_shading = true;
+    /// Off with MORVEK_INTERPRET_SHADERS.
+    bool translate_programs = true;
+    /// MORVEK_WAIT_FOR_SHADERS, MORVEK_GENERIC_SHADERS and MORVEK_GPU_TIMES.
+    bool wait_for_shaders = false;
+    bool generic_shaders = false;
+    bool gpu_times = false;
+
+    VkFormat depth_format = VK_FORMAT_D24_UNORM_S8_UINT;
+    /// Without them, or with MORVEK_DEPTH_BLITS=0, the processor scales depth buffers.
+    bool depth_blits = true;
+
+    u32 max_image_size = 0;
+    f32 max_lod_bias = 0;
+    /// For ranges of the upload ring; at least 16.
+    u64 uniform_alignment = 16;
+    u64 storage_alignment = 16;
+
+    /// The bytes and the number of images that a texture pack may keep on the GPU. Surfaces get as many
+    /// bytes.
+    u64 memory_budget = 0;
+    u64 allocation_budget = 0;
+
+    bool float_depth() const { return depth_format == VK_FORMAT_D32_SFLOAT_S8_UINT; }
+};
+
+/// A requested scale of 0 is 1, and one that the GPU cannot hold is lowered.
+base::Result<RendererSettings> renderer_settings(const RendererDevice& device, u32 requested_scale,
+                                                 bool shown_from_gpu);
+
+} // namespace display
