@@ -20,6 +20,15 @@ foreach(name transfer upright depth_to_color)
     embed_files(display ${name}_shader ${CMAKE_SOURCE_DIR}/src/display/hardware/shaders/${name}.comp)
 endforeach()
 
+set(shaders ${CMAKE_SOURCE_DIR}/src/display/hardware/pipelines/shaders)
+embed_files(display pass_through_shader ${shaders}/pass_through.vert)
+embed_files(display translation_head ${glsl}/head.glsl ${glsl}/blocks.glsl)
+embed_files(display translation_placement ${glsl}/placement.glsl)
+embed_files(display interpreter_shader ${shaders}/interpreter.vert)
+embed_files(display align_quaternions_shader ${shaders}/align_quaternions.geom)
+embed_files(display draw_fragment_shader ${shaders}/fragment_state.glsl ${shaders}/textures.glsl
+            ${shaders}/procedural.glsl ${shaders}/lighting.glsl ${shaders}/combiners.glsl ${shaders}/draw.frag)
+
 # Names the functions and lines in a crash report. It comes with g++ on Linux.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)
     target_link_libraries(base PRIVATE backtrace)

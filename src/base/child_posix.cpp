@@ -203,6 +203,10 @@ FinishedProcess Child::finish() {
             .errors = read_stream(handles->errors)};
 }
 
+u32 own_process_id() {
+    return static_cast<u32>(getpid());
+}
+
 Result<void> launch_process(const Command& command) {
     const Descriptor nothing(open("/dev/null", O_RDWR | O_CLOEXEC));
     const Result<pid_t> child =

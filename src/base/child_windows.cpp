@@ -151,6 +151,10 @@ FinishedProcess Child::finish() {
     return {.code = code, .output = read_stream(handles->output), .errors = read_stream(handles->errors)};
 }
 
+u32 own_process_id() {
+    return GetCurrentProcessId();
+}
+
 Result<void> launch_process(const Command& command) {
     std::wstring line = command_line(command);
     STARTUPINFOW startup{.cb = sizeof startup};

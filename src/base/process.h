@@ -43,6 +43,8 @@ Result<FinishedProcess> run_process(const Command& command);
 /// outlive this one. Only the command's program and arguments count.
 Result<void> launch_process(const Command& command);
 
+u32 own_process_id();
+
 /// "exit code: 1"; a status with its top bit set, which is a crash on Windows, as "exit code: 0xc0000005".
 std::string describe_ending(const FinishedProcess& process);
 

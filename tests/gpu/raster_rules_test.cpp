@@ -231,9 +231,9 @@ TEST_CASE_FIXTURE(SmallScene, "the hardware renderer's summary of the lighting")
     const LightingConfig config = *lighting_config(gpu.raster.lighting_cache, registers);
     CHECK(lighting_key(config) == (1 << 5 | 1 << (8 + 5) | 1 << 16));
 
-    std::vector<u32> words;
+    LightingWords words;
+    words.fill(1);
     write_lighting_key(config, words);
-    REQUIRE(words.size() == 328);
     const auto group = [&](u32 k) { return std::vector<u32>(&words[4 * k], &words[4 * k + 4]); };
     CHECK(group(0) == std::vector<u32>{4, 2, 0x121, 0x431});
     CHECK(group(1) == std::vector<u32>{0, 0, 0, 2});

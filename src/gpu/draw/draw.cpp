@@ -117,7 +117,7 @@ private:
         const GpuShadedVertices vertices =
             cpu ? unshaded_vertices(cpu->vertex_unit, cpu->records, ListedIndices{cpu->positions}, elements)
                 : unshaded_vertices(raw->vertex_unit, &raw->workspace, raw->source, elements);
-        const auto drawn = gpu.renderer->draw(view, {vertices, registers, state, surfaces});
+        const auto drawn = gpu.renderer->draw(view, {vertices, registers, state, surfaces, gpu.instance_id});
         if (!drawn) report(fmt::format("the GPU could not shade, {}, shading on the CPU", drawn.error()));
         return drawn.ok();
     }
@@ -132,7 +132,8 @@ private:
 
     bool draw_on_renderer(const AssembledTriangles& triangles) {
         if (!suits_renderer()) return false;
-        const auto drawn = gpu.renderer->draw(view, {&triangles, registers, state, surfaces});
+        const auto drawn =
+            gpu.renderer->draw(view, {&triangles, registers, state, surfaces, gpu.instance_id});
         if (!drawn) report(fmt::format("the GPU could not draw, {}, drawing in software", drawn.error()));
         return drawn.ok();
     }

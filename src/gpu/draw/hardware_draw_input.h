@@ -23,6 +23,7 @@ struct HardwareDrawInput {
     const Registers& registers;
     const FragmentState& fragments;
     const SurfaceBindings& surfaces; ///< for each texture unit
+    u64 instance_id = 0;             ///< of the `Gpu` whose tables `fragments` points to
 };
 
 } // namespace gpu

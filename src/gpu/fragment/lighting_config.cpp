@@ -151,15 +151,15 @@ u32 flag_word(std::initializer_list<bool> flags) {
     return word;
 }
 
-void write_group(std::vector<u32>& words, const std::array<u32, 4>& group) {
-    words.insert(words.end(), group.begin(), group.end());
+void write_group(u32*& words, const std::array<u32, 4>& group) {
+    words = std::copy(group.begin(), group.end(), words);
 }
 
-void write_floats(std::vector<u32>& words, const std::array<f32, 3>& v) {
+void write_floats(u32*& words, const std::array<f32, 3>& v) {
     write_group(words, {std::bit_cast<u32>(v[0]), std::bit_cast<u32>(v[1]), std::bit_cast<u32>(v[2])});
 }
 
-void write_light(std::vector<u32>& words, const LightSource& light) {
+void write_light(u32*& words, const LightSource& light) {
     for (const auto& vector : {light.specular0, light.specular1, light.diffuse, light.ambient, light.position,
                                light.unit_position, light.spot_direction})
         write_floats(words, vector);
@@ -229,7 +229,8 @@ u32 lighting_key(const LightingConfig& config) {
     return key;
 }
 
-void write_lighting_key(const LightingConfig& config, std::vector<u32>& words) {
+void write_lighting_key(const LightingConfig& config, LightingWords& all) {
+    u32* words = all.data();
     write_group(words, {config.configuration, config.light_count, bump_word(config), shadow_word(config)});
     write_group(words, {config.fresnel_primary_alpha, config.fresnel_secondary_alpha, config.clamp_highlights,
                         flag_word({config.needs_half_vector, config.needs_view})});
@@ -239,8 +240,8 @@ void write_lighting_key(const LightingConfig& config, std::vector<u32>& words) {
         write_group(words, sampler->used() ? group : std::array<u32, 4>{});
     }
     write_floats(words, config.global_ambient);
-    // The slots that are not in use hold nothing but zeros.
-    for (const LightSource& light : config.lights) write_light(words, light);
+    for (u32 slot = 0; slot < config.light_count; ++slot) write_light(words, config.lights[slot]);
+    std::fill(words, all.data() + all.size(), 0);
 }
 
 } // namespace gpu

@@ -4,7 +4,6 @@
 
 #include <array>
 #include <optional>
-#include <vector>
 
 #include "gpu/register_cache.h"
 #include "gpu/registers.h"
@@ -69,7 +68,8 @@ const LightingConfig* lighting_config(LightingCache& cache, const Registers& reg
 /// Bit t is set when table t is read.
 u32 lighting_key(const LightingConfig& config);
 
-/// Appends the 328 words that the hardware renderer's fragment shader reads.
-void write_lighting_key(const LightingConfig& config, std::vector<u32>& words);
+/// What the hardware renderer's fragment shader reads.
+using LightingWords = std::array<u32, 328>;
+void write_lighting_key(const LightingConfig& config, LightingWords& words);
 
 } // namespace gpu

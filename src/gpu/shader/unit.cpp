@@ -26,11 +26,11 @@ u64 hash_changed_blocks(ShaderUnit& unit) {
     return hash;
 }
 
-u64 identity(const ShaderUnit& unit) {
+} // namespace
+
+u64 program_identity(const ShaderUnit& unit) {
     return unit.program_info ? unit.program_info->hash : program_hash(unit.program, unit.operand_descriptors);
 }
-
-} // namespace
 
 void prepare_shader_unit(ShaderUnit& unit) {
     if (unit.program_info) return;
@@ -54,7 +54,7 @@ ShaderUnit copy_for_shading(const ShaderUnit& unit) {
 
 bool same_shader_state(const ShaderUnit& a, const ShaderUnit& b) {
     return a.entry_point == b.entry_point && a.bool_uniforms == b.bool_uniforms &&
-           a.int_uniforms == b.int_uniforms && identity(a) == identity(b) &&
+           a.int_uniforms == b.int_uniforms && program_identity(a) == program_identity(b) &&
            std::memcmp(&a.float_uniforms, &b.float_uniforms, sizeof a.float_uniforms) == 0;
 }
 

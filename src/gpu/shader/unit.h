@@ -45,6 +45,9 @@ struct ShaderUnit {
 /// Makes sure that `program_info` is there.
 void prepare_shader_unit(ShaderUnit&);
 
+/// The hash of its program, whether it is prepared or not.
+u64 program_identity(const ShaderUnit&);
+
 /// Shades like the unit, which must be prepared, but has only the decoded form of the program.
 ShaderUnit copy_for_shading(const ShaderUnit&);
 
