@@ -18,9 +18,13 @@ std::map<VkInstance, VkDebugUtilsMessengerEXT> messengers;
 
 #define REAL(instance, name) reinterpret_cast<PFN_##name>(loader_look_up(instance, #name))
 
-VkBool32 fail_test(VkDebugUtilsMessageSeverityFlagBitsEXT, VkDebugUtilsMessageTypeFlagsEXT,
+VkBool32 fail_test(VkDebugUtilsMessageSeverityFlagBitsEXT, VkDebugUtilsMessageTypeFlagsEXT type,
                    const VkDebugUtilsMessengerCallbackDataEXT* data, void*) {
-    FAIL_CHECK(std::string(data->pMessage));
+    // The renderer keeps its images in the general layout by design; that is allowed, and only advised
+    // against.
+    const std::string message = data->pMessage;
+    if (type != VK_DEBUG_UTILS_MESSAGE_TYPE_PERFORMANCE_BIT_EXT || !message.ends_with("instead of GENERAL."))
+        FAIL_CHECK(message);
     return VK_FALSE;
 }
 

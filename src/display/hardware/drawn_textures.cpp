@@ -53,7 +53,7 @@ gpu::SurfaceBindings DrawnTextures::bind_texture_surfaces(gpu::GpuMemoryView& vi
     gpu::SurfaceBindings bindings;
     for (size_t unit = 0; unit < bound.size(); ++unit) {
         bound[unit] = {};
-        const auto key = unit_texture_key(registers, unit, view.linear_heap_base);
+        const auto key = gpu::unit_texture_key(registers, unit, view.linear_heap_base);
         if (!key) continue;
         const auto found = find_surface(view, *key);
         if (!found) gpu::raster_log.error("the GPU could not write back a buffer, {}", found.error());

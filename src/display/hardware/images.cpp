@@ -60,7 +60,8 @@ base::Result<ImageMemory::Piece> ImageMemory::take(const VkMemoryRequirements& n
 
 /// From the first gap that is large enough; null when there is none.
 ImageMemory::Piece ImageMemory::cut(Block& block, const VkMemoryRequirements& needs) {
-    for (const auto [start, size] : block.gaps) {
+    for (const auto& gap : block.gaps) {
+        const auto [start, size] = gap;
         const u64 offset = align_up(start, needs.alignment), end = offset + needs.size;
         if (end > start + size) continue;
         block.gaps.erase(start);
