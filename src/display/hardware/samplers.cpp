@@ -36,7 +36,7 @@ SamplerKey sampler_key(const gpu::TextureUnitState& unit) {
                 .wrap_t = unit.wrap_t,
                 .magnification = unit.magnification,
                 .minification = unit.magnification};
-    return {unit.smallest_level, unit.max_level, unit.bias,         unit.wrap_s,
+    return {unit.smallest_level, unit.max_level,     unit.bias,         unit.wrap_s,
             unit.wrap_t,         unit.magnification, unit.minification, unit.mip_filter};
 }
 

@@ -1,0 +1,183 @@
+// What the hardware renderer asks of the GPU, and what becomes of it when the GPU or the title misbehaves.
+#include "display/hardware/images.h"
+#include "display/twin_scenes.h"
+#include "support/sandbox.h"
+
+using namespace gpu;
+
+namespace {
+
+constexpr u32 red = 0xFF0000FF, green = 0xFF00FF00;
+constexpr VramBuffer frame{0, 16, 16}, shown{0x10000, 16, 16, 1, false};
+
+/// Stands between the renderer and its device, counts, and lies where a test wants it to.
+struct Spy {
+    static inline VolkDeviceTable real;
+    static inline struct Tally {
+        int submits, waits, uploads, images, allocations;
+        bool lost, slow;
+    } tally;
+
+    Spy() {
+        real = device->vk;
+        tally = {};
+        VolkDeviceTable& vk = device->vk;
+        vk.vkQueueSubmit = [](auto... args) {
+            return tally.lost ? VK_ERROR_DEVICE_LOST : (++tally.submits, real.vkQueueSubmit(args...));
+        };
+        vk.vkGetFenceStatus = [](auto... args) {
+            return tally.slow ? VK_NOT_READY : real.vkGetFenceStatus(args...);
+        };
+        vk.vkWaitForFences = [](auto... args) { return ++tally.waits, real.vkWaitForFences(args...); };
+        vk.vkCmdCopyBufferToImage = [](auto... args) {
+            ++tally.uploads, real.vkCmdCopyBufferToImage(args...);
+        };
+        vk.vkCreateImage = [](auto... args) { return ++tally.images, real.vkCreateImage(args...); };
+        vk.vkDestroyImage = [](auto... args) { --tally.images, real.vkDestroyImage(args...); };
+        vk.vkAllocateMemory = [](auto... args) {
+            return ++tally.allocations, real.vkAllocateMemory(args...);
+        };
+        vk.vkFreeMemory = [](auto... args) { --tally.allocations, real.vkFreeMemory(args...); };
+    }
+
+    ValidatedVulkan vulkan;
+    ScopedVariable generic{"MORVEK_GENERIC_SHADERS", "1"}, at_once{"MORVEK_WAIT_FOR_SHADERS", "1"};
+    std::shared_ptr<display::RendererDevice> device = vulkan.open_device();
+};
+
+void plain_frame(WatchedScene& scene, u32 color) {
+    scene.fill(frame.offset, frame.size(), 0x102030FF, 4);
+    scene.fill(RasterScene::depth_offset, frame.size(), 0xFFFFFF, 4);
+    for (u32 x = 0; x < 3; ++x) {
+        scene.aim_at(frame);
+        scene.registers[reg::depth_color_mask] |= 0x1041;
+        scene.paint({x, x + 1, 0, 16}, color);
+    }
+    scene.transfer(frame, shown);
+}
+
+} // namespace
+
+TEST_CASE_FIXTURE(Spy, "the description names the scale in use and what differs from the usual") {
+    const auto described = [&](u32 scale, bool shared) {
+        const auto created = display::create_hardware_renderer({scale, shared ? device : nullptr});
+        return created->description.substr(device->name().size());
+    };
+    CHECK(described(0, false) == " at 1x");
+    CHECK(described(12, true) == " at 8x, shown straight from the GPU,");
+
+    device->properties.limits.maxImageDimension2D = 4096;
+    device->properties.deviceType = VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU;
+    CHECK(described(8, true) == " at 4x, vertices shaded on the CPU,, shown straight from the GPU,");
+    const ScopedVariable on_gpu("MORVEK_GPU_SHADERS", "1");
+    CHECK(described(2, true) == " at 2x, shown straight from the GPU,");
+    const ScopedVariable on_cpu("MORVEK_CPU_SHADERS", "1");
+    CHECK(described(2, false) == " at 2x, vertices shaded on the CPU,");
+    CHECK(tally.allocations == 0);
+}
+
+TEST_CASE_FIXTURE(
+    Spy, "a plain frame is one submission, uploads nothing, and waits only for a GPU three frames behind") {
+    TwinScenes scenes(2, device);
+    tally.slow = true;
+    scenes.both([](WatchedScene& scene) { plain_frame(scene, red); });
+    const Tally first = tally;
+    for (int frames = 2; frames <= 6; ++frames) {
+        scenes.both([&](WatchedScene& scene) { plain_frame(scene, red + (frames << 8)); });
+        CHECK(tally.submits == frames);
+        CHECK(tally.waits == std::max(frames - 3, 0));
+    }
+    CHECK(tally.uploads == first.uploads);
+    CHECK(tally.images == first.images);
+
+    // The transfer has brought its result along.
+    CHECK(scenes.first_difference(shown.offset, shown.size()) == -1);
+    CHECK(tally.submits == 6);
+}
+
+TEST_CASE_FIXTURE(Spy, "after the device is lost, drawing goes on in software") {
+    TwinScenes scenes(1, device);
+    plain_frame(scenes.hardware, red);
+    tally.lost = true;
+    plain_frame(scenes.hardware, red);
+    CHECK(scenes.renderer().lost());
+    CHECK(scenes.log.has(
+        "the GPU could not transfer a buffer, could not submit, The logical device has been lost."));
+
+    for (int frames = 0; frames < 5; ++frames)
+        scenes.both([](WatchedScene& scene) { plain_frame(scene, green); });
+    CHECK(scenes.first_difference(shown.offset, shown.size()) == -1);
+    CHECK(scenes.log.count("the GPU could not draw") == 1);
+    scenes.expected_failures = scenes.log.count("the GPU could not");
+}
+
+TEST_CASE_FIXTURE(Spy, "a buffer that the GPU cannot hold is drawn and transferred in software") {
+    device->properties.limits.maxImageDimension2D = 2048;
+    TwinScenes scenes(2, device);
+    const VramBuffer wide{0, 1032, 8}, vast{0x20000, 0xFFFF, 0xFFFF, 0, false};
+    scenes.both([&](WatchedScene& scene) {
+        for (const VramBuffer& target : {wide, wide, frame}) {
+            scene.aim_at(target);
+            scene.paint_all(red + target.width);
+        }
+        scene.transfer(frame, vast);
+    });
+    CHECK(scenes.first_difference(0, 0x21000) == -1);
+    CHECK(scenes.log.count(
+              "could not draw, an image of 2064x16 is more than the GPU takes, drawing in software") == 1);
+    CHECK(scenes.log.has("could not transfer a buffer, a buffer of 65535x65535 is more than the GPU takes"));
+    CHECK_FALSE(scenes.renderer().lost());
+    scenes.expected_failures = 3;
+}
+
+TEST_CASE_FIXTURE(Spy, "a title that uses ever new buffers and textures does not pile up images") {
+    const ScopedVariable timed("MORVEK_GPU_TIMES", "1");
+    {
+        TwinScenes scenes(1, device);
+        const LogCapture log;
+        WatchedScene& scene = scenes.hardware;
+        int most_images = 0;
+        for (u32 round = 0; round < 900; ++round) {
+            const VramBuffer target{round * 0x100, 8, 8};
+            scene.aim_at(target);
+            scene.set_texture(0, 8, 8, std::vector<u32>(64, round));
+            scene.paint_all(red);
+            scene.read(target.offset, 1);
+            most_images = std::max(most_images, tally.images);
+        }
+        CHECK(most_images < 620);
+        CHECK(tally.allocations < 620);
+        CHECK(log.count("GPU over 600 batches: ") == 1);
+        CHECK(log.has(", 600 render passes, 600 draws, the host waited 0.0 ms for room 0 times"));
+    }
+    CHECK(tally.images == 0);
+    CHECK(tally.allocations == 0);
+}
+
+TEST_CASE_FIXTURE(Spy, "images share blocks of memory without overlapping, and give them back") {
+    display::ImageMemory memory(*device);
+    std::vector<std::pair<display::ImageMemory::Piece, display::Owned<VkImage>>> images;
+    SceneRandom random(3);
+    for (u32 round = 0; round < 400; ++round) {
+        if (!images.empty() && random.one_in(3)) images.erase(images.begin() + random.below(images.size()));
+        display::Owned<VkImage> image;
+        REQUIRE(image.create(*device, {.sType = VK_STRUCTURE_TYPE_IMAGE_CREATE_INFO,
+                                       .imageType = VK_IMAGE_TYPE_2D,
+                                       .format = display::color_image_format,
+                                       .extent = {1 + random.below(600), 1 + random.below(600), 1},
+                                       .mipLevels = 1,
+                                       .arrayLayers = 1,
+                                       .samples = VK_SAMPLE_COUNT_1_BIT,
+                                       .usage = VK_IMAGE_USAGE_SAMPLED_BIT}) == VK_SUCCESS);
+        display::ImageMemory::Piece piece = *memory.bind(*image);
+        REQUIRE(std::ranges::none_of(images, [&](const auto& other) {
+            const auto [block, offset, size] = *other.first;
+            return block == piece->block && offset < piece->offset + piece->size &&
+                   piece->offset < offset + size;
+        }));
+        images.emplace_back(std::move(piece), std::move(image));
+    }
+    CHECK(tally.allocations <= 5);
+    images.clear();
+    CHECK(tally.allocations == 0);
+}
