@@ -67,7 +67,7 @@ void write_pipe(System& system, CommandBuffer request) {
         change_state(system.dsp, StateChange{message[0]});
         raise_dsp_interrupt(system);
     } else if (size != 0 && pipe == binary_pipe) {
-        const auto answer = decode_aac_frame(message);
+        const auto answer = decode_aac_frame(system, message);
         system.dsp.pipes[pipe].assign(answer.begin(), answer.end());
         raise_dsp_interrupt(system);
     }

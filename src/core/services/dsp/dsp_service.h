@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/ipc/ipc.h"
+#include "core/services/dsp/aac_decoder.h"
 #include "core/services/dsp/dsp_mixer.h"
 #include "core/services/dsp/dsp_voice.h"
 
@@ -29,6 +30,8 @@ struct DspState {
     std::vector<DspVoice> voices = std::vector<DspVoice>(dsp_voice_count);
     DspMixer mixer;
 
+    /// For the stream that the binary pipe decoded last. A saved state does not hold it.
+    std::optional<AacDecoder> aac;
     HostSampleBuffer host_samples;
 };
 
