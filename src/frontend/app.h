@@ -7,6 +7,7 @@
 #include "frontend/audio/output.h"
 #include "frontend/chat/state.h"
 #include "frontend/command_line.h"
+#include "frontend/devices/install.h"
 #include "frontend/frame/hook_display.h"
 #include "frontend/frame/pacing.h"
 #include "frontend/hooks.h"
@@ -48,6 +49,7 @@ struct App {
     Gamepads gamepads;
     /// Nothing when no sound is wanted, or none can be had.
     std::optional<AudioOutput> audio;
+    Devices devices;
     UiState ui;
     Pickers pickers;
     ChatOverlay chat;

@@ -81,10 +81,12 @@ base::Result<EventLoop> EventLoop::create() {
 
 void EventLoop::poll(const std::function<void(const WindowEvent&)>& handle,
                      const std::function<void()>& meanwhile) {
-    if (base::on_windows)
-        pump_with_watch(meanwhile);
-    else
-        SDL_PumpEvents();
+    if (const auto held = try_hold_subsystems()) {
+        if (base::on_windows)
+            pump_with_watch(meanwhile);
+        else
+            SDL_PumpEvents();
+    }
 
     SDL_Event event;
     while (take_event(event, SDL_EVENT_FIRST, first_gamepad_event - 1))

@@ -113,7 +113,7 @@ base::Result<GamepadHub> GamepadHub::start() {
 }
 
 std::vector<GamepadEvent> GamepadHub::poll() {
-    SDL_UpdateGamepads();
+    if (const auto held = try_hold_subsystems()) SDL_UpdateGamepads();
     Events events;
     SDL_Event event;
     while (take_event(event, first_gamepad_event, last_gamepad_event)) devices->take(event, events);

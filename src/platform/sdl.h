@@ -1,6 +1,8 @@
 // What the files of this folder share about SDL. No other folder includes it.
 #pragma once
 
+#include <mutex>
+
 #include <SDL3/SDL.h>
 
 #include "base/result.h"
@@ -10,7 +12,8 @@ namespace platform {
 /// Why the last call on this thread failed.
 base::Error sdl_error();
 
-/// Keeps a part of SDL running; SDL ends with the last of these. Main thread only.
+/// Keeps a part of SDL running; SDL ends with the last of these. Those for cameras and sound may be started
+/// and dropped on any thread, the others on the main thread only.
 class Subsystem {
 public:
     static base::Result<Subsystem> start(SDL_InitFlags flags);
@@ -23,6 +26,10 @@ private:
 
     SDL_InitFlags flags;
 };
+
+/// SDL must not look for events while one of its parts starts or ends on another thread. Whoever would do so
+/// holds this meanwhile, and leaves it for the next frame when it is false: cameras take long to start.
+std::unique_lock<std::recursive_mutex> try_hold_subsystems();
 
 /// SDL has one queue for all events. The gamepads take this range out of it, the event loop all others.
 inline constexpr u32 first_gamepad_event = SDL_EVENT_JOYSTICK_AXIS_MOTION;

@@ -3,25 +3,9 @@
 #include <algorithm>
 #include <array>
 
-#include "base/environment.h"
 #include "platform/sdl.h"
 
 namespace platform {
-namespace {
-
-void ignore_alsa_error(const char* /*file*/, int /*line*/, const char* /*function*/, int /*error*/,
-                       const char* /*format*/, ...) {}
-
-/// Without a sound card, ALSA writes a page of its own to standard error; what went wrong reaches the log
-/// anyway. The library stays loaded, or it would forget this.
-void silence_alsa() {
-    static SDL_SharedObject* const alsa = base::on_windows ? nullptr : SDL_LoadObject("libasound.so.2");
-    const SDL_FunctionPointer set_handler =
-        alsa ? SDL_LoadFunction(alsa, "snd_lib_error_set_handler") : nullptr;
-    if (set_handler) reinterpret_cast<int (*)(decltype(&ignore_alsa_error))>(set_handler)(ignore_alsa_error);
-}
-
-} // namespace
 
 struct SoundStream::Device {
     Device(Subsystem started, SoundCallbacks given)
@@ -60,7 +44,6 @@ struct SoundStream::Device {
 };
 
 base::Result<SoundStream> SoundStream::open(SoundCallbacks callbacks) {
-    silence_alsa();
     auto subsystem = Subsystem::start(SDL_INIT_AUDIO);
     SDL_AudioSpec wanted{};
     if (!subsystem || !SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, nullptr))

@@ -54,6 +54,7 @@ BootShortfalls shortfalls_of(const core::System& system) {
 /// The title gets the player's attention: nothing covers it, holds it still or is pressed.
 void hand_over_to(App& app, RunningGame game) {
     app.game = std::move(game);
+    install_first_sources(app);
     app.ui.menu_open = false;
     app.ui.settings_open = false;
     app.ui.game_settings_for.reset();

@@ -1,0 +1,45 @@
+// The one thread that deals with a device, so that the main thread never waits for it. Each time the device
+// is switched on is a session there. Sessions never overlap: a device that the last one still holds would be
+// refused to the next as busy.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+
+#include "base/thread.h"
+
+namespace frontend {
+
+class DeviceThread {
+public:
+    /// Holds the device until it is asked to stop, or until the device fails.
+    using Session = std::function<void(std::stop_token)>;
+
+    /// The thread starts with the first session.
+    explicit DeviceThread(std::string thread_name) : name(std::move(thread_name)) {}
+
+    /// Asks the session before to stop, and runs this one when that has ended, unless it is itself stopped by
+    /// then. Gives what stops it.
+    base::Result<std::stop_source> begin(Session session);
+
+private:
+    struct Request {
+        Session session;
+        std::stop_source stop;
+    };
+
+    void work(const std::stop_token& ending);
+
+    const std::string name;
+    std::stop_source latest;
+
+    std::mutex mutex;
+    std::condition_variable_any requested;
+    std::optional<Request> waiting;
+
+    /// Last, so that it has ended before the rest goes.
+    std::jthread thread;
+};
+
+} // namespace frontend

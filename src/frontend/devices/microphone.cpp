@@ -1,0 +1,70 @@
+#include "frontend/devices/microphone.h"
+
+#include <algorithm>
+
+#include "base/log/log.h"
+#include "platform/recording_stream.h"
+
+namespace frontend {
+
+namespace {
+
+constexpr base::Log logger{"morvek::microphone"};
+
+constexpr f32 noise_amplitude = 0.8f;
+
+/// White, from -1 to 1.
+f32 next_noise(u32& state) {
+    state = state * 1664525 + 1013904223;
+    return static_cast<f32>(state >> 8) * 0x1p-23f - 1;
+}
+
+void wait_for_stop(const std::stop_token& stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait(lock, stop, [] { return false; });
+}
+
+void microphone_stream(base::Guarded<MicrophoneRing>& ring, const std::stop_token& stop) {
+    auto stream = platform::RecordingStream::find();
+    if (!stream) return logger.warn("there is no microphone to listen with");
+    const platform::SoundFormat format = stream->format();
+    ring.with([&](MicrophoneRing& locked) { locked.rate = format.rate; });
+
+    const auto take = [&ring, format](std::span<const f32> frames) {
+        ring.with([&](MicrophoneRing& locked) { append_frames(locked, frames, format.channels); });
+    };
+    const auto error = [](std::string_view reason) { logger.warn("the microphone, {}", reason); };
+    if (const auto started = stream->start({take, error}); !started)
+        return logger.warn("the microphone can't be opened, {}", started.error());
+    logger.info("the microphone is on, {} at {} Hz", stream->device_name().value_or("the microphone"),
+                format.rate);
+
+    wait_for_stop(stop);
+    stream.reset();
+    logger.info("the microphone is off");
+}
+
+} // namespace
+
+void ComputerMicrophone::set_active(bool active) {
+    if (!thread || active == running.has_value()) return;
+    if (!active) {
+        std::exchange(running, std::nullopt)->request_stop();
+        ring = std::make_shared<SharedRing>();
+        return;
+    }
+    const auto begun =
+        thread->begin([sound = ring](const std::stop_token& stop) { microphone_stream(*sound, stop); });
+    if (!begun) return logger.warn("could not start listening to the microphone, {}", begun.error());
+    running = *begun;
+}
+
+void ComputerMicrophone::read(f64 rate_hz, std::span<f32> samples) {
+    ring->with([&](MicrophoneRing& locked) { read_resampled(locked, rate_hz, samples); });
+    if (!*blowing) return;
+    for (f32& sample : samples)
+        sample = std::clamp(sample + next_noise(noise_state) * noise_amplitude, -1.0f, 1.0f);
+}
+
+} // namespace frontend
