@@ -6,6 +6,7 @@
 
 #include <fmt/ranges.h>
 
+#include "display/hardware/pipelines/draw_shaders.h"
 #include "display/vulkan/memory.h"
 #include "display/vulkan/spirv.h"
 #include "gpu/shader/glsl/translate.h"
@@ -22,7 +23,8 @@ namespace {
 struct ShadingBytes {
     std::array<Vec4, 96> floats{};
     std::array<std::array<i32, 4>, 4> integers{};
-    u32 bools = 0, unread[27]{};
+    u32 bools = 0, entry = 0, padding[2]{};
+    OutputMapTable semantics{};
     Vec4 depth_map{2, 10}, viewport{0, 0, 400, 240};
     std::array<std::array<u32, 4>, 16> attributes{};
     std::array<Vec4, 16> defaults{};
@@ -57,10 +59,12 @@ base::Result<std::string> translate(const ShaderUnit& unit, const OutputMapTable
 
 struct VertexStage : ValidatedVulkan {
     Device device;
-    std::array<BufferRecord, 3> buffers;
+    std::array<BufferRecord, 4> buffers;
     Owned<VkDescriptorSetLayout> set_layout;
     Owned<VkPipelineLayout> layout;
     ShadingBytes shading;
+    /// While there is one, it runs the programs in place of their translations.
+    Owned<VkPipeline> interpreting;
 
     VertexStage() {
         const auto found = open_device();
@@ -70,10 +74,10 @@ struct VertexStage : ValidatedVulkan {
         REQUIRE(display::open_device(device, found->instance, {found->physical, 0},
                                      std::array{VK_KHR_PUSH_DESCRIPTOR_EXTENSION_NAME}, &features,
                                      &chain) == VK_SUCCESS);
-        std::array<VkDescriptorSetLayoutBinding, 3> bindings;
+        std::array<VkDescriptorSetLayoutBinding, 4> bindings;
         for (u32 i = 0; i < buffers.size(); ++i) {
             buffers[i] = *create_buffer(device, 65536, VK_BUFFER_USAGE_STORAGE_BUFFER_BIT);
-            bindings[i] = {6 + i, VK_DESCRIPTOR_TYPE_STORAGE_BUFFER, 1, VK_SHADER_STAGE_VERTEX_BIT};
+            bindings[i] = {5 + i, VK_DESCRIPTOR_TYPE_STORAGE_BUFFER, 1, VK_SHADER_STAGE_VERTEX_BIT};
         }
         REQUIRE(set_layout.create(device, {.sType = VK_STRUCTURE_TYPE_DESCRIPTOR_SET_LAYOUT_CREATE_INFO,
                                            .flags = VK_DESCRIPTOR_SET_LAYOUT_CREATE_PUSH_DESCRIPTOR_BIT_KHR,
@@ -127,11 +131,19 @@ struct VertexStage : ValidatedVulkan {
         return {device, pipeline};
     }
 
+    /// The test case runs once for each.
+    void translate_or_interpret() {
+        SUBCASE("translated") {}
+        SUBCASE("interpreted") {
+            interpreting = pipeline_of(interpreter_glsl());
+        }
+    }
+
     void draw(VkCommandBuffer commands, VkPipeline pipeline, u32 count) const {
         for (u32 i = 0; i < buffers.size(); ++i) {
             const VkDescriptorBufferInfo whole{*buffers[i].buffer, 0, VK_WHOLE_SIZE};
             const VkWriteDescriptorSet write{.sType = VK_STRUCTURE_TYPE_WRITE_DESCRIPTOR_SET,
-                                             .dstBinding = 6 + i,
+                                             .dstBinding = 5 + i,
                                              .descriptorCount = 1,
                                              .descriptorType = VK_DESCRIPTOR_TYPE_STORAGE_BUFFER,
                                              .pBufferInfo = &whole};
@@ -151,17 +163,23 @@ struct VertexStage : ValidatedVulkan {
                               const OutputMapTable& semantics = in_order) {
         shading.floats = unit.float_uniforms;
         shading.bools = unit.bool_uniforms;
+        shading.entry = unit.entry_point;
+        shading.semantics = semantics;
         std::ranges::transform(unit.int_uniforms, shading.integers.begin(), [](u32 word) {
             return std::array<i32, 4>{u8(word), u8(word >> 8), sign_extend(word >> 16, 8)};
         });
-        std::memcpy(buffers[0].bytes.data(), &shading, sizeof shading);
-        std::memcpy(buffers[1].bytes.data(), vertices.data(), std::span(vertices).size_bytes());
+        std::memcpy(buffers[0].bytes.data(), &unit.program, sizeof unit.program);
+        std::memcpy(&buffers[0].bytes[sizeof unit.program], &unit.operand_descriptors,
+                    sizeof(OperandDescriptors));
+        std::memcpy(buffers[1].bytes.data(), &shading, sizeof shading);
+        std::memcpy(buffers[2].bytes.data(), vertices.data(), std::span(vertices).size_bytes());
 
-        const Owned<VkPipeline> pipeline = pipeline_of(*translate(unit, semantics));
+        const Owned<VkPipeline> translated =
+            interpreting ? Owned<VkPipeline>() : pipeline_of(*translate(unit, semantics));
         submit_and_wait(device, [&](VkCommandBuffer commands) {
-            draw(commands, *pipeline, static_cast<u32>(vertices.size()));
+            draw(commands, interpreting ? *interpreting : *translated, static_cast<u32>(vertices.size()));
         });
-        const auto* const results = reinterpret_cast<const Shaded*>(buffers[2].bytes.data());
+        const auto* const results = reinterpret_cast<const Shaded*>(buffers[3].bytes.data());
         return {results, results + vertices.size()};
     }
 
@@ -212,7 +230,9 @@ std::string repeated(std::string_view instructions, int count) {
 
 } // namespace
 
-TEST_CASE_FIXTURE(VertexStage, "random programs, translated, give the interpreter's outputs") {
+TEST_CASE_FIXTURE(VertexStage,
+                  "random programs, translated or interpreted on the GPU, give the interpreter's outputs") {
+    translate_or_interpret();
     RandomPrograms random;
     int compared = 0;
     for (int program = 0; program < 16; ++program) {
@@ -237,6 +257,7 @@ TEST_CASE_FIXTURE(VertexStage,
 
 TEST_CASE_FIXTURE(VertexStage,
                   "inputs of every type are read at any alignment, and outputs go where the table says") {
+    translate_or_interpret();
     // -2 and 200 as bytes, -300 in 16 bits, then 1.5f.
     const std::vector<std::array<u8, 9>> vertices{{}, {0xFE, 200, 0xD4, 0xFE, 0, 0, 0xC0, 0x3F, 0x7F}};
     shading.attributes = {{{0, 9, 2 << 16},

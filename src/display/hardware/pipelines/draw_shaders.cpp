@@ -21,18 +21,10 @@ Spirv compile_fragment_shader(std::string_view definitions) {
                         "fragment shader");
 }
 
-Spirv compile_interpreter() {
-    return compile_glsl(ShaderStage::vertex,
-                        fmt::format("{}\nvoid place(inout vec4 position) {{\n{}}}\n{}",
-                                    embedded::translation_head, embedded::translation_placement,
-                                    embedded::interpreter_shader),
-                        "interpreting shader");
-}
-
 struct CompiledShaders {
     Spirv pass_through =
         compile_glsl(ShaderStage::vertex, embedded::pass_through_shader, "pass-through shader");
-    Spirv interpreter = compile_interpreter();
+    Spirv interpreter = compile_glsl(ShaderStage::vertex, interpreter_glsl(), "interpreting shader");
     Spirv fragment = compile_fragment_shader("");
     Spirv depth_writing_fragment = compile_fragment_shader("#define WRITES_DEPTH");
     Spirv align_quaternions =
@@ -60,6 +52,11 @@ base::Result<void> create_layouts(DrawShaders& shaders, const Device& device) {
 }
 
 } // namespace
+
+std::string interpreter_glsl() {
+    return fmt::format("{}\nvoid place(inout vec4 position) {{\n{}}}\n{}", embedded::translation_head,
+                       embedded::translation_placement, embedded::interpreter_shader);
+}
 
 base::Result<DrawShaders> create_draw_shaders(const RendererDevice& device) {
     static const CompiledShaders compiled;

@@ -1,0 +1,83 @@
+// Random settings of the fragment stage, on the computer's GPU against the software rasterizer.
+#include <doctest/doctest.h>
+
+#include "base/environment.h"
+#include "draw_comparison.h"
+#include "support/random_states.h"
+
+using namespace gpu;
+
+namespace {
+
+/// Two triangles in each of eight cells. They do not overlap, and have nothing in common but their edges.
+std::vector<ShadedVertex> random_layer(SceneRandom& random) {
+    std::vector<ShadedVertex> vertices;
+    for (u32 cell = 0; cell < 8; ++cell) {
+        const f32 x = cell % 4 / 2.0f - 1, y = cell / 4 - 1.0f;
+        for (const ShadedVertex& corner : flat_quad(x + 0.01f, y + 0.02f, x + 0.48f, y + 0.97f))
+            vertices.push_back(random.vertex(corner.position[0], corner.position[1], 0));
+    }
+    return on_grid(vertices);
+}
+
+/// Random tests and masks would hide most of what the shader does.
+void show_every_fragment(Registers& registers) {
+    registers[reg::alpha_test] = registers[reg::stencil_test] = registers[reg::color_operation] = 0;
+    registers[reg::logic_op] = static_cast<u32>(LogicOp::copy);
+    registers[reg::depth_color_mask] = 0x1F00;
+    registers[reg::color_buffer_format] = 0;
+}
+
+/// Of states whose picture shows little but how each side rounds.
+void avoid_magnified_rounding(Registers& registers) {
+    // Noise that is finer than the pixels, or that reads far outside its table at a negative frequency.
+    registers[reg::proctex_noise_frequency] &= 0x3FFF3FFF;
+    // A GPU filters with weights of 8 bits, and a logic operation turns 127 and 128 into opposites.
+    if (logic_op(registers) == LogicOp::off) return;
+    for (const u32 unit : reg::texture_unit) registers[unit + 2] &= ~(1u << 24 | 6);
+}
+
+void draw_random_state(Canvas& canvas, u32 seed) {
+    SceneRandom random(seed);
+    Registers& registers = canvas.registers;
+    canvas.load_tables(random);
+    std::vector<u8> texels(0x8000);
+    random.fill(texels);
+    canvas.memory.write_bytes(memory::vram_virtual_base + Canvas::texture_offset(0), texels);
+
+    randomize_fragment_state(registers, random);
+    registers[reg::viewport_origin] = 0;
+    if (seed % 3 != 0) show_every_fragment(registers);
+    avoid_magnified_rounding(registers);
+
+    canvas.fill_with_noise(random);
+    // The GPU keeps all 8 bits of a 16-bit target, and so a second layer would find more than one bit of
+    // alpha.
+    const u32 layers = bits(registers[reg::color_buffer_format], 16, 3) == 2 ? 1 : 2;
+    for (u32 layer = 0; layer < layers; ++layer) canvas.draw_through_list(random_layer(random));
+}
+
+constexpr u32 usual_count = 21;
+
+u32 number_in(const std::string& variable, u32 otherwise) {
+    return base::parse_integer<u32>(base::environment_variable(variable).value_or("")).value_or(otherwise);
+}
+
+} // namespace
+
+// MORVEK_DRAW_STATES asks for a longer run, from the seed MORVEK_DRAW_SEED at the resolution
+// MORVEK_DRAW_SCALE.
+TEST_CASE("random states come out as in software") {
+    const ScopedVariable own_pipelines("MORVEK_WAIT_FOR_SHADERS", "1");
+    const u32 first = number_in("MORVEK_DRAW_SEED", 1), count = number_in("MORVEK_DRAW_STATES", usual_count);
+    DrawComparison comparison(number_in("MORVEK_DRAW_SCALE", 1));
+    Difference total;
+    for (u32 seed = first; seed < first + count; ++seed) {
+        const Difference difference = comparison.compare(
+            fmt::format("state-{}", seed), [&](Canvas& canvas) { draw_random_state(canvas, seed); }, 2);
+        CHECK_MESSAGE(difference.is_small(), "seed ", seed, ": ", difference.wrong, " wrong pixels");
+        total.pixels += difference.pixels;
+        total.wrong += difference.wrong;
+    }
+    if (count > usual_count) MESSAGE(total.wrong, " of ", total.pixels, " pixels are wrong");
+}
