@@ -33,6 +33,8 @@ void run_periodic_services(System& system) {
     ir_user_periodic(system);
     cam_capture_tick(system);
     mic_sample_tick(system);
+    uds_pump(system);
+    dlp_tick(system);
 }
 
 /// A thread that has returned from its entry function ends, and so does one that has branched into nothing.

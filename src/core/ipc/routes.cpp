@@ -21,6 +21,8 @@
 #include "core/services/misc.h"
 #include "core/services/nfc.h"
 #include "core/services/srv.h"
+#include "core/services/wireless/dlp.h"
+#include "core/services/wireless/uds.h"
 #include "core/services/y2r/y2r.h"
 
 namespace core {
@@ -79,8 +81,8 @@ constexpr Route routes[] = {
     {"nim:u",       nullptr,                          &not_connected},
     {"nim:aoc",     nullptr,                          &not_connected},
     {"olv:u",       nullptr,                          &not_connected},
-    {"nwm::UDS",    nullptr,                          &wireless_off},
-    {"dlp:SRVR",    nullptr,                          &wireless_off},
+    {"nwm::UDS",    uds_handler,                      &wireless_off},
+    {"dlp:SRVR",    dlp_srvr_handler,                 &wireless_off},
 };
 // clang-format on
 

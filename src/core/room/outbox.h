@@ -1,0 +1,73 @@
+// The frames on their way to one peer, in order. Nobody who sends ever waits: `flush` writes what the
+// connection takes at once, and leaves the rest to a thread of the owner's. So a slow peer holds up nobody
+// else, and a quick one costs no second thread's waking.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+
+#include "core/room/protocol.h"
+
+namespace core {
+
+struct OutboxLimits {
+    /// Holds the largest Download Play child, which a host may send faster than its guest can take it.
+    u64 queued_bytes = 96 << 20;
+    /// A peer that takes no byte for so long has stopped reading.
+    std::chrono::milliseconds stall{10'000};
+};
+
+/// As `base::Socket::send_some`.
+using SendSome = std::function<base::SocketResult<size_t>(std::span<const u8>, base::Deadline)>;
+
+SendSome sending_through(const base::Socket& socket);
+
+class Outbox {
+public:
+    explicit Outbox(SendSome connection, OutboxLimits bounds = {})
+        : send_some(std::move(connection)), limits(bounds) {}
+
+    /// A full queue loses the frame, as a crowded channel would. Dropping its peer instead would let one
+    /// member with a fast line flood the others out of the room.
+    void append(RoomFrame frame);
+
+    /// For a frame that says all that the one before it of its kind did. It is never lost; in a full queue it
+    /// takes the place of such a frame at the end.
+    void append_latest(RoomFrame frame);
+
+    /// Gets what was appended under way, without waiting.
+    void flush();
+
+    /// About the memory that the queue takes.
+    u64 unsent() const;
+
+    /// The writing thread's whole work. Returns when asked to stop with nothing left to write, when the
+    /// connection fails, or when the peer has stalled; whatever is appended after that is dropped.
+    void write_out(const std::stop_token& stop);
+
+private:
+    enum class Writer : u8 { nobody, flusher, thread, closed };
+
+    void enqueue(RoomFrame frame, bool supersedes);
+    void fill_batch();
+    bool write_batch();
+
+    const SendSome send_some;
+    const OutboxLimits limits;
+
+    mutable std::mutex mutex;
+    std::condition_variable_any handed_over;
+    std::deque<RoomFrame> queue;
+    u64 queued_bytes = 0;
+    bool last_supersedes = false;
+    Writer writer = Writer::nobody;
+
+    /// Frames from the head of the queue, joined to go out in one call. The writer uses them without the
+    /// lock.
+    std::vector<u8> batch;
+    std::span<const u8> rest_of_batch;
+};
+
+} // namespace core

@@ -1,0 +1,27 @@
+// The body of the 802.11 beacon with which a host announces its network. Scanning titles get these bytes
+// unchanged and take them apart themselves, all but the node list.
+#pragma once
+
+#include <span>
+
+#include "core/services/wireless/peer.h"
+
+namespace core {
+
+/// Each of the console's own elements begins with the organisation's identifier and one of these types.
+enum class VendorElement : u8 { marker = 0x14, network = 0x15, nodes = 0x18, more_nodes = 0x19 };
+
+constexpr std::array<u8, 4> vendor_header(VendorElement type) {
+    return {0x00, 0x1F, 0x32, static_cast<u8>(type)};
+}
+
+/// Nothing in it varies with time.
+std::vector<u8> uds_build_beacon(std::span<const u8> network, std::span<const Peer> peers);
+
+using NodeList = std::array<u8, max_network_nodes * node_record_size>;
+
+/// The node records in a beacon's two node elements, given from their vendor headers on. Those that the
+/// elements lack stay zero.
+NodeList read_node_list(std::span<const u8> first, std::span<const u8> second, u8 max_nodes);
+
+} // namespace core

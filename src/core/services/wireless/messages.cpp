@@ -1,0 +1,133 @@
+#include "core/services/wireless/messages.h"
+
+#include <fmt/ranges.h>
+
+#include "base/compact.h"
+#include "core/room/protocol.h"
+
+namespace core {
+
+template <class A, Like<Offer> T> void fields(A& a, T& t) {
+    a.u64(t.child);
+    a.bytes(t.smdh);
+    a.u64(t.size);
+    a.byte(t.guests);
+    a.byte(t.most);
+    a.flag(t.sends_child);
+}
+
+namespace wireless {
+
+template <class A, Like<Join> T> void fields(A& a, T& t) {
+    a.u32(t.network_id);
+    a.flag(t.spectator);
+    a.bytes(t.passphrase);
+    a.bytes(t.node);
+}
+
+template <class A, Like<Welcome> T> void fields(A& a, T& t) {
+    a.u16(t.node_id);
+    a.bytes(t.network);
+    a.seq(t.peers);
+}
+
+template <class A, Like<Data> T> void fields(A& a, T& t) {
+    a.u32(t.network_id);
+    a.byte(t.channel);
+    a.u16(t.from);
+    a.u16(t.to);
+    a.bytes(t.payload);
+}
+
+template <class A, Like<DlpPiece> T> void fields(A& a, T& t) {
+    a.u64(t.offset);
+    a.u64(t.total);
+    a.bytes(t.data);
+}
+
+// clang-format off
+template <class A, Like<Beacon> T>   void fields(A& a, T& t) { a.byte(t.channel); a.bytes(t.frame); }
+template <class A, Like<Peers> T>    void fields(A& a, T& t) { a.seq(t.peers); }
+template <class A, Like<DlpOffer> T> void fields(A& a, T& t) { fields(a, t.offer); }
+template <class A, Like<DlpJoin> T>  void fields(A& a, T& t) { a.bytes(t.node); }
+template <class A, Like<DlpTaken> T> void fields(A& a, T& t) { a.u16(t.node_id); }
+template <class A, Like<DlpNeed> T>  void fields(A& a, T& t) { a.flag(t.needs); }
+template <class A, Like<DlpBegin> T> void fields(A& a, T& t) { a.bytes(t.passphrase); }
+// clang-format on
+
+namespace {
+
+std::string text_of(const std::vector<Peer>& peers) {
+    std::vector<std::string> texts;
+    for (const Peer& peer : peers)
+        texts.push_back(
+            fmt::format("Peer {{ node_id: {}, mac: {}, node: {} }}", peer.node_id, peer.mac, peer.node));
+    return fmt::format("[{}]", fmt::join(texts, ", "));
+}
+
+std::string text_of(const Beacon& m) {
+    return fmt::format("Beacon {{ channel: {}, frame: {} }}", m.channel, m.frame);
+}
+
+std::string text_of(const Join& m) {
+    return fmt::format("Join {{ network_id: {}, spectator: {}, passphrase: [..], node: {} }}", m.network_id,
+                       m.spectator, m.node);
+}
+
+std::string text_of(const Welcome& m) {
+    return fmt::format("Welcome {{ node_id: {}, network: {}, peers: {} }}", m.node_id, m.network,
+                       text_of(m.peers));
+}
+
+std::string text_of(const Data& m) {
+    return fmt::format("Data {{ network_id: {}, channel: {}, from: {}, to: {}, payload: {} }}", m.network_id,
+                       m.channel, m.from, m.to, m.payload);
+}
+
+std::string text_of(const DlpOffer& m) {
+    const Offer& o = m.offer;
+    return fmt::format(
+        "DlpOffer(Offer {{ child: {}, smdh: {}, size: {}, guests: {}, most: {}, sends_child: {} }})", o.child,
+        o.smdh, o.size, o.guests, o.most, o.sends_child);
+}
+
+std::string text_of(const DlpPiece& m) {
+    return fmt::format("DlpPiece {{ offset: {}, total: {}, data: {} }}", m.offset, m.total, m.data);
+}
+
+// clang-format off
+std::string text_of(const Peers& m)    { return fmt::format("Peers({})", text_of(m.peers)); }
+std::string text_of(const DlpJoin& m)  { return fmt::format("DlpJoin {{ node: {} }}", m.node); }
+std::string text_of(const DlpTaken& m) { return fmt::format("DlpTaken {{ node_id: {} }}", m.node_id); }
+std::string text_of(const DlpNeed& m)  { return fmt::format("DlpNeed {{ needs: {} }}", m.needs); }
+std::string text_of(const DlpBegin&)   { return "DlpBegin { passphrase: [..] }"; }
+std::string text_of(Refused)           { return "Refused"; }
+std::string text_of(Leave)             { return "Leave"; }
+std::string text_of(DlpRefused)        { return "DlpRefused"; }
+std::string text_of(DlpStart)          { return "DlpStart"; }
+std::string text_of(DlpReady)          { return "DlpReady"; }
+std::string text_of(DlpLeave)          { return "DlpLeave"; }
+// clang-format on
+
+} // namespace
+} // namespace wireless
+
+bool is_download_play(const WirelessMessage& message) {
+    return message.index() >= WirelessMessage(wireless::DlpOffer{}).index();
+}
+
+base::Result<std::vector<u8>> encode_wireless_message(const WirelessMessage& message) {
+    auto bytes = base::encode_compact(message, base::as::tag);
+    if (bytes && bytes->size() > max_room_payload) return base::fail("it is too large for a room");
+    return bytes;
+}
+
+base::Result<WirelessMessage> decode_wireless_message(std::span<const u8> bytes) {
+    return base::decode_compact<WirelessMessage>(bytes, base::as::tag);
+}
+
+std::string wireless_message_text(const WirelessMessage& message) {
+    return std::visit([](const auto& kind) { return wireless::text_of(kind); }, message);
+}
+
+} // namespace core
