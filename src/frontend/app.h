@@ -16,6 +16,7 @@
 #include "frontend/input/held.h"
 #include "frontend/jobs/job.h"
 #include "frontend/library/state.h"
+#include "frontend/multiplayer/state.h"
 #include "frontend/running_game.h"
 #include "frontend/settings/settings.h"
 #include "frontend/ui/pickers.h"
@@ -55,6 +56,7 @@ struct App {
     ChatOverlay chat;
     LibraryState library;
     Jobs jobs;
+    Multiplayer multiplayer;
 
     /// Left for the next boot, which is that of a Download Play child.
     std::optional<core::DlpLaunchParameter> dlp_launch;

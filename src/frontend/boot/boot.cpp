@@ -9,6 +9,7 @@
 #include "frontend/boot/config.h"
 #include "frontend/boot/notices.h"
 #include "frontend/boot/recording.h"
+#include "frontend/multiplayer/rooms.h"
 #include "frontend/window/size.h"
 #include "fs/title.h"
 
@@ -88,6 +89,7 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
 }
 
 void drop_game(App& app) {
+    unlink_room(app);
     app.game.reset();
     if (app.window.presenter) forget_screens(*app.window.presenter);
 }
@@ -110,6 +112,7 @@ base::Result<void> start_game(App& app, std::filesystem::path path) {
     app.effective_settings = effective_game_settings(app.settings, facts.program_id);
     const auto booted = boot_title(app, path, facts);
     if (!booted) app.effective_settings = app.settings;
+    relink_room(app);
     resize_window_for_layout(app);
     return booted;
 }
@@ -128,6 +131,7 @@ void stop_game(App& app) {
     drop_game(app);
     app.hook_display = {.top_image = std::move(app.hook_display.top_image),
                         .bottom_image = std::move(app.hook_display.bottom_image)};
+    relink_room(app);
     if (app.audio) audio_clear(*app.audio);
     app.ui.menu_open = false;
     app.chat.chat_open = false;

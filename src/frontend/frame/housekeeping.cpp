@@ -2,6 +2,7 @@
 
 #include "frontend/input/gamepad_events.h"
 #include "frontend/library/upkeep.h"
+#include "frontend/multiplayer/rooms.h"
 #include "frontend/ui/pickers.h"
 
 namespace frontend {
@@ -10,6 +11,7 @@ void do_housekeeping(App& app) {
     take_picked_paths(app);
     take_scan_result(app);
     take_gamepad_events(app);
+    poll_room(app);
 }
 
 } // namespace frontend

@@ -8,6 +8,7 @@
 #include "frontend/input/keys.h"
 #include "frontend/input/pointer.h"
 #include "frontend/library/upkeep.h"
+#include "frontend/multiplayer/rooms.h"
 #include "frontend/window/size.h"
 
 namespace frontend {
@@ -72,6 +73,7 @@ base::Result<void> run_in_window(App& app) {
     TRY(open_window(app));
     start_library_scan(app);
     if (!app.args.game_path) app.args.game_path = find_sample_title();
+    enter_room_from_environment(app);
     TRY(start_initial_game(app));
 
     const auto handle = [&](const platform::WindowEvent& event) { on_window_event(app, event); };

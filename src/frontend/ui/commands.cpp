@@ -7,6 +7,8 @@
 #include "frontend/boot/boot.h"
 #include "frontend/jobs/explorer.h"
 #include "frontend/library/upkeep.h"
+#include "frontend/multiplayer/download_play.h"
+#include "frontend/multiplayer/rooms.h"
 #include "frontend/ui/problem_report.h"
 #include "frontend/window/size.h"
 #include "platform/clipboard.h"
@@ -109,6 +111,26 @@ void run(App& app, CancelWaitingRecompiles) {
 // Save states
 
 // Rooms
+
+void run(App& app, OpenRoom) {
+    open_room_on_port(app);
+}
+
+void run(App& app, JoinRoom) {
+    join_room(app, app.settings.room_address);
+}
+
+void run(App& app, LeaveRoom) {
+    leave_room(app);
+}
+
+void run(App& app, JoinDownloadPlay command) {
+    join_download_play(app, command.row);
+}
+
+void run(App& app, LeaveDownloadPlay) {
+    leave_download_play(app);
+}
 
 // Cheats
 

@@ -9,6 +9,7 @@
 
 #include "frontend/chat/state.h"
 #include "frontend/library/state.h"
+#include "frontend/multiplayer/view.h"
 #include "frontend/settings/settings.h"
 #include "frontend/ui/commands.h"
 #include "frontend/ui/state.h"
@@ -67,6 +68,10 @@ struct UiFrame {
     /// Points to one pixel of the bottom screen.
     f32 bottom_scale = 1;
     std::optional<std::string> corner_text, banner_text;
+
+    /// While in a room, with the multiplayer window open.
+    std::optional<RoomView> room_view;
+    bool joining_room = false;
 
     // The windows' answer.
     std::vector<UiCommand> commands;

@@ -61,6 +61,8 @@ UiFrame gather_frame(App& app, platform::PixelSize size, f32 scale) {
         add_game(frame, app);
         place_marks(frame, app, size, scale);
     }
+    if (app.ui.multiplayer_open) frame.room_view = room_view(app.multiplayer, app.library);
+    frame.joining_room = app.multiplayer.joining.pending();
     return frame;
 }
 

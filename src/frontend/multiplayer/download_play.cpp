@@ -1,0 +1,88 @@
+#include "frontend/multiplayer/download_play.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "core/services/wireless/dlp_guest.h"
+#include "frontend/app.h"
+#include "frontend/boot/boot.h"
+#include "fs/cia.h"
+
+namespace frontend {
+namespace {
+
+base::Result<std::filesystem::path> children_folder(const App& app) {
+    if (app.data_dir) return *app.data_dir / "dlp";
+    std::error_code error;
+    const std::filesystem::path temporary = std::filesystem::temp_directory_path(error);
+    if (error) return base::Error{error.message()};
+    return temporary / "dlp";
+}
+
+/// Only the game that was offered is taken, or a host could replace the stored copy of any other.
+base::Result<std::filesystem::path> store_child(const App& app, std::span<const u8> bytes, u64 offered) {
+    const auto cia = fs::parse_cia(bytes);
+    if (!cia || !cia->belongs_to(offered)) return base::fail("the host sent something that isn't a game");
+    const auto folder = children_folder(app);
+    TRY(folder);
+    TRY(base::create_folders(*folder));
+    const std::filesystem::path file = *folder / fmt::format("{:016X}.cia", cia->title_id);
+    TRY(base::replace_file(file, bytes));
+    return file;
+}
+
+base::Result<void> boot_child(App& app, const core::dlp_state::Ready& ready, const WantedChild& wanted) {
+    std::optional<std::filesystem::path> path = wanted.dlp_child_path;
+    if (ready.child) {
+        const auto stored = store_child(app, *ready.child, wanted.title_id);
+        TRY(stored);
+        path = *stored;
+    }
+    if (!path) return base::fail("the game to download went missing");
+    app.dlp_launch = ready.launch_parameter;
+    TRY(start_game(app, *path));
+    app.ui.multiplayer_open = false;
+    return {};
+}
+
+} // namespace
+
+std::optional<std::filesystem::path> local_copy_of(const LibraryState& library, u64 child) {
+    const auto& programs = library.download_play_programs;
+    const auto program = std::ranges::find(programs, child, &ExtraTitle::title_id);
+    return program == programs.end() ? std::nullopt : std::optional(program->path);
+}
+
+void join_download_play(App& app, size_t index) {
+    auto& guest = app.multiplayer.dlp_guest;
+    if (!guest || index >= guest->offers.size()) return;
+    const core::DlpOfferEntry& entry = guest->offers[index];
+    WantedChild& wanted = app.multiplayer.wanted;
+    wanted = {entry.offer.child, local_copy_of(app.library, entry.offer.child)};
+    dlp_guest_join(*guest, entry.host,
+                   core::make_node_record(app.settings.console_id, player_name(app.settings)),
+                   wanted.dlp_child_path.has_value());
+}
+
+void leave_download_play(App& app) {
+    if (app.multiplayer.dlp_guest) dlp_guest_leave(*app.multiplayer.dlp_guest);
+    app.multiplayer.wanted = {};
+}
+
+void poll_download_play(App& app) {
+    Multiplayer& multiplayer = app.multiplayer;
+    auto& guest = multiplayer.dlp_guest;
+    if (!guest) guest = std::make_unique<core::DlpGuest>(room_link(*multiplayer.room_client));
+    dlp_guest_poll(*guest, app.clock.now());
+    if (!guest->session || !is_over(*guest->session)) return;
+
+    const core::DlpSession session = *std::exchange(guest->session, std::nullopt);
+    const WantedChild wanted = std::exchange(multiplayer.wanted, {});
+    if (const auto* stopped = std::get_if<core::dlp_state::Stopped>(&session.state))
+        app.ui.message = fmt::format("Download Play stopped, {}.", stopped->reason);
+    else if (const auto booted = boot_child(app, std::get<core::dlp_state::Ready>(session.state), wanted);
+             !booted)
+        app.ui.message = fmt::format("Download Play could not start the game, {}.", booted.error());
+}
+
+} // namespace frontend
