@@ -2,13 +2,15 @@
 // build.
 #include <doctest/doctest.h>
 
+// On Windows glslang makes `snprintf` a macro, which breaks JSON's header if that comes after it.
+#include <nlohmann/json.hpp>
+
 #include <glslang/Public/ResourceLimits.h>
 #include <glslang/Public/ShaderLang.h>
 #include <glslang/SPIRV/GlslangToSpv.h>
 #include <imgui.h>
 #include <lz4.h>
 #include <misc/cpp/imgui_stdlib.h>
-#include <nlohmann/json.hpp>
 #include <volk.h>
 #include <xbyak/xbyak.h>
 extern "C" {
