@@ -29,6 +29,15 @@ embed_files(display align_quaternions_shader ${shaders}/align_quaternions.geom)
 embed_files(display draw_fragment_shader ${shaders}/fragment_state.glsl ${shaders}/textures.glsl
             ${shaders}/procedural.glsl ${shaders}/lighting.glsl ${shaders}/combiners.glsl ${shaders}/draw.frag)
 
+# The menus' type.
+find_file(INTER_REGULAR Inter-Regular.otf PATHS /usr/share/fonts/opentype/inter NO_CMAKE_FIND_ROOT_PATH REQUIRED)
+find_file(INTER_STRONG Inter-SemiBold.otf PATHS /usr/share/fonts/opentype/inter NO_CMAKE_FIND_ROOT_PATH REQUIRED)
+find_file(MONOSPACE_FONT JetBrainsMono-Regular.ttf PATHS /usr/share/fonts/truetype/jetbrains-mono
+          NO_CMAKE_FIND_ROOT_PATH REQUIRED)
+embed_files(frontend regular_font ${INTER_REGULAR})
+embed_files(frontend strong_font ${INTER_STRONG})
+embed_files(frontend monospace_font ${MONOSPACE_FONT})
+
 # Names the functions and lines in a crash report. It comes with g++ on Linux.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND NOT WIN32)
     target_link_libraries(base PRIVATE backtrace)

@@ -10,7 +10,9 @@ namespace {
 std::optional<WindowEvent> key_event(const SDL_KeyboardEvent& event) {
     const auto key = key_at(event.scancode);
     if (!key) return std::nullopt;
-    return KeyEvent{*key, event.down, event.repeat};
+    const Modifiers modifiers{(event.mod & SDL_KMOD_CTRL) != 0, (event.mod & SDL_KMOD_SHIFT) != 0};
+    const bool is_letter = event.key >= SDLK_A && event.key <= SDLK_Z;
+    return KeyEvent{*key, event.down, event.repeat, modifiers, static_cast<char>(is_letter ? event.key : 0)};
 }
 
 WindowEvent cursor_event(const SDL_MouseMotionEvent& event) {
@@ -29,9 +31,13 @@ std::optional<WindowEvent> translated(const SDL_Event& event) {
     switch (event.type) {
     case SDL_EVENT_KEY_DOWN:
     case SDL_EVENT_KEY_UP: return key_event(event.key);
+    case SDL_EVENT_TEXT_INPUT: return TextTyped{event.text.text};
     case SDL_EVENT_MOUSE_MOTION: return cursor_event(event.motion);
+    case SDL_EVENT_WINDOW_MOUSE_LEAVE: return CursorLeft{};
+    case SDL_EVENT_MOUSE_WHEEL: return WheelTurned{event.wheel.x, event.wheel.y};
     case SDL_EVENT_MOUSE_BUTTON_DOWN:
     case SDL_EVENT_MOUSE_BUTTON_UP: return button_event(event.button);
+    case SDL_EVENT_WINDOW_FOCUS_GAINED: return FocusGained{};
     case SDL_EVENT_WINDOW_FOCUS_LOST: return FocusLost{};
     case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
     case SDL_EVENT_QUIT: return CloseRequested{};

@@ -41,6 +41,10 @@ void Window::Destroyer::operator()(SDL_Window* window) const {
     SDL_DestroyWindow(window);
 }
 
+void Window::Destroyer::operator()(SDL_Cursor* cursor) const {
+    SDL_DestroyCursor(cursor);
+}
+
 base::Result<Window> Window::create(const WindowAttributes& attributes, Surface surface) {
     SDL_WindowFlags flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
     if (surface == Surface::opengl) flags |= SDL_WINDOW_OPENGL;
@@ -95,6 +99,31 @@ void Window::set_fullscreen(bool on) {
     SDL_SetWindowFullscreen(handle.get(), on);
     // A size that is asked for before the change is through would be lost.
     SDL_SyncWindow(handle.get());
+}
+
+void Window::set_cursor(CursorShape shape) {
+    constexpr SDL_SystemCursor by_shape[] = {
+        SDL_SYSTEM_CURSOR_DEFAULT,   SDL_SYSTEM_CURSOR_TEXT,        SDL_SYSTEM_CURSOR_EW_RESIZE,
+        SDL_SYSTEM_CURSOR_NS_RESIZE, SDL_SYSTEM_CURSOR_NESW_RESIZE, SDL_SYSTEM_CURSOR_NWSE_RESIZE,
+    };
+    if (std::exchange(cursor_shape, shape) == shape) return;
+    SDL_Cursor* const shaped = SDL_CreateSystemCursor(by_shape[static_cast<size_t>(shape)]);
+    SDL_SetCursor(shaped);
+    cursor.reset(shaped);
+}
+
+void Window::start_typing(Caret at) {
+    const std::optional<Caret> before = std::exchange(caret, at);
+    if (before == at) return;
+    const f32 density = or_one(SDL_GetWindowPixelDensity(handle.get()));
+    const auto points = [&](f32 pixels) { return base::sat<int>(pixels / density); };
+    const SDL_Rect line{points(at.x), points(at.y), 1, points(at.height)};
+    SDL_SetTextInputArea(handle.get(), &line, 0);
+    if (!before) SDL_StartTextInput(handle.get());
+}
+
+void Window::stop_typing() {
+    if (std::exchange(caret, std::nullopt)) SDL_StopTextInput(handle.get());
 }
 
 } // namespace platform

@@ -8,6 +8,7 @@
 
 #include "base/result.h"
 
+struct SDL_Cursor;
 struct SDL_Window;
 struct VkInstance_T;
 struct VkSurfaceKHR_T;
@@ -37,6 +38,16 @@ struct WindowAttributes {
 /// What will draw into a window; that cannot be changed later.
 enum class Surface : u8 { none, opengl, vulkan };
 
+/// The last two are the diagonals, from left to right.
+enum class CursorShape : u8 { arrow, text, resize_sideways, resize_upright, resize_rising, resize_falling };
+
+/// The top of the line that is typed on, and its height.
+struct Caret {
+    f32 x = 0, y = 0, height = 0;
+
+    bool operator==(const Caret&) const = default;
+};
+
 class Window {
 public:
     /// It can be resized, and stays hidden until `show`.
@@ -58,6 +69,12 @@ public:
     /// Borderless on the monitor that it is on, whose video mode stays.
     void set_fullscreen(bool on);
 
+    // These three cost nothing when they change nothing.
+    void set_cursor(CursorShape shape);
+    /// Keys make `TextTyped` events too, and an input method shows its choices at the caret.
+    void start_typing(Caret at);
+    void stop_typing();
+
     /// For the other files of this folder.
     SDL_Window* sdl_window() const { return handle.get(); }
 
@@ -67,8 +84,12 @@ private:
 
     struct Destroyer {
         void operator()(SDL_Window* window) const;
+        void operator()(SDL_Cursor* cursor) const;
     };
     std::unique_ptr<SDL_Window, Destroyer> handle;
+    std::unique_ptr<SDL_Cursor, Destroyer> cursor;
+    CursorShape cursor_shape = CursorShape::arrow;
+    std::optional<Caret> caret;
 };
 
 } // namespace platform

@@ -53,7 +53,7 @@ class WindowTest(MorvekCase):
         threading.Thread(target=read, args=(self.program.stderr, self.lines), daemon=True).start()
 
     def start_marks(self):
-        self.start("--mute", TITLES / "marks.cxi")
+        self.start("--mute", "--rasterizer", "software", TITLES / "marks.cxi")
         self.find_marks()
 
     def find_marks(self):
@@ -131,7 +131,7 @@ class WindowTest(MorvekCase):
 
     def test_without_a_vulkan_driver_opengl_shows_the_screens(self):
         self.start_display()
-        self.start("--mute", TITLES / "marks.cxi", VK_LOADER_DRIVERS_SELECT="none")
+        self.start("--mute", "--rasterizer", "software", TITLES / "marks.cxi", VK_LOADER_DRIVERS_SELECT="none")
         self.expect("presenting with OpenGL instead")
         self.expect("presenting with the opengl backend")
         self.find_marks()
@@ -152,10 +152,11 @@ class WindowTest(MorvekCase):
         self.do("mousemove 99 361 mousedown 1", "touch 200 200")
         self.quit()
 
-    def test_without_a_game_the_sample_title_turns_and_sounds(self):
+    def test_the_sample_title_turns_and_sounds(self):
         self.start_display()
         sound = self.folder / "sound.raw"
-        self.start(SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(sound), SDL_AUDIO_FORMAT="F32")
+        self.start(TITLES / "cube.cxi", SDL_AUDIO_DRIVER="disk", SDL_AUDIO_DISK_OUTPUT_FILE=str(sound),
+                   SDL_AUDIO_FORMAT="F32")
         self.expect(", the renderer's device too")
         self.expect("presenting with the vulkan backend")
         self.tool("xdotool", "search", "--sync", "--name", "Morvek - cube")

@@ -8,7 +8,7 @@
 #include "support/screen_pictures.h"
 
 struct MesaWindow {
-    MesaWindow() {
+    explicit MesaWindow(u32 longest_side = 1200) : side(longest_side) {
         const int attributes[] = {OSMESA_PROFILE,
                                   OSMESA_CORE_PROFILE,
                                   OSMESA_CONTEXT_MAJOR_VERSION,
@@ -39,7 +39,7 @@ struct MesaWindow {
         return {pixel[0], pixel[1], pixel[2]};
     }
 
-    static constexpr u32 side = 1200;
+    const u32 side;
     std::vector<u8> pixels = std::vector<u8>(side * side * 4);
     u32 height = 0;
     OSMesaContext context;

@@ -84,6 +84,7 @@ void Playing::boot(std::string_view title) {
 void Playing::open_window(platform::PixelSize size) {
     app.window.event_loop = *platform::EventLoop::create();
     app.window.presenter.emplace(*create_presenter({"test", size}, display::BackendKind::Software));
+    app.window.gui.emplace();
 }
 
 void Playing::run_frames(u32 count) {

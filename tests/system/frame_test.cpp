@@ -160,22 +160,6 @@ TEST_CASE_FIXTURE(Playing, "a title's end is told, and the frames go on without 
     CHECK(now.time_since_epoch() == 4 * period);
 }
 
-TEST_CASE_FIXTURE(Playing, "a title that asks for text waits, and the menu key answers it") {
-    open_window({400, 480});
-    boot("services");
-    run_frames(8);
-    hooks.added_buttons = button::start;
-    run_frames(8);
-    REQUIRE(system().apt.keyboard);
-    const u64 asked_at = app.game->frame_number;
-    run_frames(2);
-    CHECK(app.game->frame_number == asked_at);
-
-    set_menu_open(app, true);
-    run_frames(5);
-    CHECK(log.has("keyboard: result 2"));
-}
-
 TEST_CASE_FIXTURE(Playing, "a gamepad plays from when it is plugged in until it is pulled out") {
     app.gamepads.hub = *platform::GamepadHub::start();
     boot("marks");

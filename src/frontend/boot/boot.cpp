@@ -9,6 +9,7 @@
 #include "frontend/boot/config.h"
 #include "frontend/boot/notices.h"
 #include "frontend/boot/recording.h"
+#include "frontend/input/gui_events.h"
 #include "frontend/multiplayer/rooms.h"
 #include "frontend/window/size.h"
 #include "fs/title.h"
@@ -135,6 +136,7 @@ void stop_game(App& app) {
     if (app.audio) audio_clear(*app.audio);
     app.ui.menu_open = false;
     app.chat.chat_open = false;
+    release_gui_focus(app);
     release_all_input(app.held);
     app.effective_settings = app.settings;
     resize_window_for_layout(app);

@@ -17,8 +17,7 @@ constexpr base::Log logger{"morvek"};
 constexpr base::Log rate_logger{"morvek::fps"};
 
 bool title_may_run(const App& app) {
-    return app.game && !app.pacing.paused && !app.ui.covers_game() && !keyboard_request(*app.game->system) &&
-           !app.multiplayer.holds_title;
+    return game_view_active(app) && !app.pacing.paused && !app.multiplayer.holds_title;
 }
 
 core::PadInput player_input(const App& app) {

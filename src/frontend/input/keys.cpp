@@ -4,6 +4,7 @@
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
 #include "frontend/input/controls.h"
+#include "frontend/input/gui_events.h"
 #include "frontend/input/keyboard_pad.h"
 #include "frontend/input/pointer.h"
 #include "frontend/window/size.h"
@@ -47,11 +48,17 @@ bool taken_by_chat(App& app, KeyEvent event) {
     bool& open = app.chat.chat_open;
     if (event.key == chat_key && !event.repeat && app.game && is_free(app, chat_key)) {
         open = !open;
-        if (open) take_input_away(app);
+        if (open)
+            take_input_away(app);
+        else
+            release_gui_focus(app);
         return true;
     }
     if (!open) return false;
-    if (event.key == Key::Escape && !event.repeat) open = false;
+    if (event.key == Key::Escape && !event.repeat) {
+        open = false;
+        release_gui_focus(app);
+    }
     return true;
 }
 
@@ -101,7 +108,7 @@ void run_game_hotkey(App& app, Key key) {
 void on_press(App& app, KeyEvent event) {
     if (taken_by_capture(app, event.key) || taken_by_chat(app, event) || taken_by_menu(app, event)) return;
     if (!event.repeat) run_window_hotkey(app, event.key);
-    if (!app.game || app.ui.covers_game()) return;
+    if (!app.game || app.ui.covers_game() || gui_wants_keyboard(app)) return;
     if (!event.repeat && is_free(app, event.key)) run_game_hotkey(app, event.key);
     map_key_to_pad(app.held.keyboard_pad, event.key, true);
 }

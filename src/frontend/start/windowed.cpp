@@ -1,10 +1,9 @@
 #include "frontend/start/windowed.h"
 
-#include "base/files.h"
 #include "base/log/log.h"
-#include "base/paths.h"
 #include "frontend/boot/boot.h"
 #include "frontend/frame/driver.h"
+#include "frontend/input/gui_events.h"
 #include "frontend/input/keys.h"
 #include "frontend/input/pointer.h"
 #include "frontend/library/upkeep.h"
@@ -47,15 +46,8 @@ base::Result<void> open_window(App& app) {
 
     logger.info("presenting with the {} backend", backend_name(*presenter));
     app.window.presenter.emplace(std::move(*presenter));
+    app.window.gui.emplace();
     return {};
-}
-
-/// The build puts it beside the folder of programs.
-std::optional<std::filesystem::path> find_sample_title() {
-    const auto programs = base::program_dir();
-    if (!programs) return std::nullopt;
-    const std::filesystem::path title = programs->parent_path() / "titles" / "cube.cxi";
-    return base::is_file(title) ? std::optional(title) : std::nullopt;
 }
 
 } // namespace
@@ -72,7 +64,6 @@ base::Result<void> run_in_window(App& app) {
     if (!app.args.mute) open_sound(app);
     TRY(open_window(app));
     start_library_scan(app);
-    if (!app.args.game_path) app.args.game_path = find_sample_title();
     enter_room_from_environment(app);
     TRY(start_initial_game(app));
 
@@ -83,12 +74,14 @@ base::Result<void> run_in_window(App& app) {
 }
 
 void on_window_event(App& app, const platform::WindowEvent& event) {
+    offer_to_gui(app, event);
     std::visit(overloaded{
                    [&](platform::KeyEvent key) { on_key_event(app, key); },
                    [&](platform::CursorMoved position) { on_cursor_moved(app, position); },
                    [&](platform::MouseButtonEvent button) { on_mouse_button(app, button); },
                    [&](platform::FocusLost) { take_input_away(app); },
                    [&](platform::CloseRequested) { app.window.ending.emplace(); },
+                   [](const auto& /*only for the menus*/) {},
                },
                event);
 }

@@ -5,6 +5,7 @@
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
 #include "frontend/boot/boot.h"
+#include "frontend/cheats/commands.h"
 #include "frontend/jobs/explorer.h"
 #include "frontend/library/upkeep.h"
 #include "frontend/multiplayer/download_play.h"
@@ -133,6 +134,22 @@ void run(App& app, LeaveDownloadPlay) {
 }
 
 // Cheats
+
+void run(App& app, SetCheatEnabled command) {
+    set_cheat_enabled(app, command.index, command.enabled);
+}
+
+void run(App& app, const AddCheat& command) {
+    add_cheat(app, command.name, command.code);
+}
+
+void run(App& app, ReloadCheats) {
+    reload_cheats(app);
+}
+
+void run(App& app, OpenCheatsFolder) {
+    open_cheats_folder(app);
+}
 
 /// For a command that has no function of its own above.
 void run(App& app, const auto&) {

@@ -1,37 +1,36 @@
 #include "frontend/ui/menus.h"
 
-#include "core/services/apt/keyboard.h"
-#include "frontend/ui/card.h"
+#include "frontend/ui/windows/windows.h"
 
 namespace frontend {
 
 namespace {
 
-std::optional<std::string> card_text(const UiFrame& frame) {
-    if (!frame.running) {
-        const auto& fault = frame.ui.fault_report;
-        return fmt::format("{}\n\nClose the window, and start Morvek with a game's file to play.",
-                           fault ? fault->message : "No game is running.");
-    }
-    if (frame.chat.chat_open) return "There is no chat yet.\n\nEsc goes back to the game.";
-    if (frame.keyboard_request)
-        return fmt::format("The game asks for text, which cannot be typed yet.\n\nEsc answers \"{}\".",
-                           frame.keyboard_request->text);
-    if (frame.ui.menu_open) return "Paused\n\nEsc goes on\nF9 changes the layout\nF11 fills the screen";
-    return std::nullopt;
+/// Settings are edited in place, and applied and saved in the frame in which they were.
+void show_and_apply(UiFrame& frame, void (*show)(UiFrame&)) {
+    const Settings before = frame.settings;
+    show(frame);
+    if (!same_settings(before, frame.settings)) frame.commands.push_back(ui_command::ApplySettings{});
 }
 
 } // namespace
 
-display::OverlayFrame show_menus(UiFrame& frame, const platform::Window& window) {
-    if (frame.keyboard_request && frame.ui.menu_open) {
-        // The last button is the one that confirms.
-        frame.commands = {ui_command::KeyboardAnswer{frame.keyboard_request->text,
-                                                     frame.keyboard_request->buttons.size() - 1},
-                          ui_command::Resume{}};
+void show_menus(UiFrame& frame) {
+    UiState& ui = frame.ui;
+    if (frame.running) {
+        if (ui.menu_open) show_game_menu(frame);
+        show_game_overlay(frame);
+    } else {
+        show_library(frame);
     }
-    const auto text = card_text(frame);
-    return text ? paint_card(*text, window.inner_size(), window.scale_factor()) : display::OverlayFrame{};
+
+    if (ui.settings_open) show_and_apply(frame, show_settings);
+    if (!ui.settings_open) ui.binding_key = ui.binding_button = std::nullopt;
+    if (ui.game_settings_for) show_and_apply(frame, show_per_game_settings);
+    if (ui.cheats_open && frame.cheat_rows) show_cheats(frame);
+    if (frame.keyboard_request) show_keyboard(frame);
+    if (ui.recompile_prompt) show_recompile_prompt(frame);
+    if (ui.message) show_message(frame);
 }
 
 } // namespace frontend

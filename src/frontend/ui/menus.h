@@ -1,13 +1,12 @@
-// What is drawn over the screens. So far that is one card, which says why the game stands still and how to go
-// on.
+// Everything that the player sees besides the game: which windows there are, when each shows, and in what
+// order. Each has its file in windows/.
 #pragma once
 
-#include "display/screen_types.h"
 #include "frontend/ui/frame.h"
-#include "platform/window.h"
 
 namespace frontend {
 
-display::OverlayFrame show_menus(UiFrame& frame, const platform::Window& window);
+/// Inside a frame of the GUI.
+void show_menus(UiFrame& frame);
 
 } // namespace frontend

@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "core/screens.h"
 #include "frontend/app.h"
+#include "frontend/input/pointer.h"
 #include "frontend/ui/menus.h"
 #include "frontend/ui/views.h"
 #include "frontend/window/size.h"
@@ -13,9 +14,16 @@ namespace {
 
 constexpr base::Log logger{"morvek"};
 
-display::OverlayFrame handle_ui_commands(App& app, const platform::Window& window) {
-    UiFrame frame = gather_frame(app, window.inner_size(), window.scale_factor());
-    display::OverlayFrame overlay = show_menus(frame, window);
+display::OverlayFrame handle_ui_commands(App& app, platform::Window& window) {
+    if (!app.window.gui) return {};
+    gui::Gui& gui = *app.window.gui;
+    const gui::Canvas canvas{window.inner_size(), window.scale_factor()};
+    UiFrame frame = gather_frame(app, canvas);
+    display::OverlayFrame overlay =
+        gui.run_frame(canvas, frame.now, !game_view_active(app), [&] { show_menus(frame); });
+    gui.update_window(window);
+
+    if (frame.chat_opened) take_input_away(app);
     for (const UiCommand& command : frame.commands) run_ui_command(app, command);
     return overlay;
 }

@@ -1,5 +1,6 @@
 #include "frontend/ui/views.h"
 
+#include "core/cheats/cheat.h"
 #include "frontend/app.h"
 #include "frontend/window/size.h"
 
@@ -18,9 +19,10 @@ CursorPoint turned(CursorPoint point, display::Orientation orientation) {
     return point;
 }
 
-void place_marks(UiFrame& frame, const App& app, platform::PixelSize size, f32 scale) {
+void place_marks(UiFrame& frame, const App& app, gui::Canvas canvas) {
+    const f32 scale = canvas.scale;
     const display::ScreenView view = screen_view(app);
-    const auto bottom = place_screens(size.width, size.height, view).bottom;
+    const auto bottom = place_screens(canvas.size.width, canvas.size.height, view).bottom;
     if (!bottom) return;
 
     const auto placed = [&](const auto& mark) {
@@ -36,6 +38,14 @@ void place_marks(UiFrame& frame, const App& app, platform::PixelSize size, f32 s
         frame.pointer_mark = PointerMark{placed(*pointer), pointer->label};
 }
 
+std::vector<CheatRow> cheat_rows_of(core::System& system) {
+    std::vector<CheatRow> rows;
+    for (const core::Cheat& cheat : cheats_of(system))
+        rows.push_back(
+            {cheat.name, fmt::to_string(fmt::join(cheat.notes, "\n")), cheat.enabled, cheat.is_enhancement});
+    return rows;
+}
+
 void add_game(UiFrame& frame, const App& app) {
     const core::System& system = *app.game->system;
     frame.running = RunningGameView{app.game->title, app.game->fps, runs_recompiled_code(system)};
@@ -44,12 +54,12 @@ void add_game(UiFrame& frame, const App& app) {
     frame.keyboard_request = keyboard_request(system);
     frame.corner_text = app.hook_display.corner_text;
     frame.banner_text = app.hook_display.banner_text;
-    if (app.ui.cheats_open) frame.cheat_rows.emplace();
+    if (app.ui.cheats_open) frame.cheat_rows = cheat_rows_of(*app.game->system);
 }
 
 } // namespace
 
-UiFrame gather_frame(App& app, platform::PixelSize size, f32 scale) {
+UiFrame gather_frame(App& app, gui::Canvas canvas) {
     UiFrame frame{.ui = app.ui,
                   .settings = app.settings,
                   .chat = app.chat,
@@ -59,7 +69,7 @@ UiFrame gather_frame(App& app, platform::PixelSize size, f32 scale) {
                   .now = app.clock.now()};
     if (app.game) {
         add_game(frame, app);
-        place_marks(frame, app, size, scale);
+        place_marks(frame, app, canvas);
     }
     if (app.ui.multiplayer_open) frame.room_view = room_view(app.multiplayer, app.library);
     frame.joining_room = app.multiplayer.joining.pending();

@@ -3,13 +3,12 @@
 
 #include <chrono>
 
+#include "frontend/gui/gui.h"
 #include "frontend/ui/frame.h"
-#include "platform/window.h"
 
 namespace frontend {
 
-/// For a window of that size, with `scale` pixels to a point.
-UiFrame gather_frame(App& app, platform::PixelSize size, f32 scale);
+UiFrame gather_frame(App& app, gui::Canvas canvas);
 
 /// How old a saved state is, such as "saved an hour ago".
 std::string state_age_text(std::chrono::seconds age);

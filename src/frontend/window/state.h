@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "frontend/command_line.h"
+#include "frontend/gui/gui.h"
 #include "frontend/host_clock.h"
 #include "frontend/present/presenter.h"
 #include "frontend/settings/settings.h"
@@ -15,6 +16,8 @@ struct WindowState {
     /// Neither is there in a headless run. The presenter goes first.
     std::optional<platform::EventLoop> event_loop;
     std::optional<Presenter> presenter;
+    /// There is one with the presenter.
+    std::optional<gui::Gui> gui;
     /// Since when every presentation has failed.
     std::optional<Instant> failing_since;
     /// Ends the loop after this frame, with this outcome.

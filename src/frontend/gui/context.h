@@ -1,0 +1,74 @@
+// What the files of this folder share: the state behind a `Gui`, and the toolkit's inner workings. No other
+// folder includes it.
+#pragma once
+
+#include <map>
+
+#include <imgui_internal.h>
+
+#include "frontend/gui/fonts.h"
+#include "frontend/gui/gui.h"
+#include "frontend/gui/texture_store.h"
+
+namespace frontend::gui {
+
+/// The heights of a long list's rows, as far as they have been seen at this width; 0 for the others.
+struct RowHeights {
+    f32 width = 0;
+    std::vector<f32> of_row;
+};
+
+struct Context {
+    std::unique_ptr<ImGuiContext, decltype(&ImGui::DestroyContext)> toolkit{ImGui::CreateContext(),
+                                                                            ImGui::DestroyContext};
+    Fonts fonts{};
+    TextureStore textures;
+
+    Canvas canvas;
+    /// The canvas is not as in the frame before.
+    bool resized = false;
+    std::optional<Instant> last_frame;
+    /// In points, as of the last event.
+    ImVec2 cursor{-FLT_MAX, -FLT_MAX};
+    /// The toolkit only borrows what it pastes.
+    std::string pasted;
+    std::map<ImGuiID, RowHeights> lists;
+
+    bool listing = false;
+    std::string window_title;
+    std::vector<Element> elements;
+};
+
+/// That of the frame which runs.
+inline Context& current() {
+    return *static_cast<Context*>(ImGui::GetIO().UserData);
+}
+
+// These two do nothing unless the frame is `listing`.
+void list_text(std::string_view text, ImRect box);
+void list_control(std::string_view name, std::string_view value, ImRect box);
+
+/// At a frame's end: sets the window in front off from all behind it.
+void dim_covered_windows();
+
+/// Faded while controls are disabled.
+inline Color in_force(Color color) {
+    return ImGui::GetColorU32(color);
+}
+
+/// A place in the layout, and what the user does to it in this frame.
+struct Control {
+    ImGuiID id = 0;
+    ImRect box;
+    /// Otherwise it is scrolled away, and nothing needs painting.
+    bool visible = false;
+    bool hovered = false, held = false, clicked = false;
+};
+
+/// A control that takes no input by itself. Its name is also its identity.
+Control add_control(std::string_view name, std::string_view value, ImVec2 size);
+
+/// One that is clicked, by the mouse or from the keyboard.
+Control add_clickable(std::string_view name, std::string_view value, ImVec2 size);
+
+} // namespace frontend::gui

@@ -1,0 +1,165 @@
+#include "frontend/gui/gui.h"
+
+#include "frontend/gui/context.h"
+#include "frontend/gui/input.h"
+#include "frontend/gui/meshes.h"
+#include "platform/clipboard.h"
+
+namespace frontend::gui {
+
+namespace {
+
+constexpr int max_texture_side = 8192;
+
+void configure(ImGuiIO& io) {
+    io.IniFilename = nullptr;
+    io.LogFilename = nullptr;
+    io.BackendFlags = ImGuiBackendFlags_RendererHasTextures | ImGuiBackendFlags_RendererHasVtxOffset |
+                      ImGuiBackendFlags_HasMouseCursors;
+    io.ConfigWindowsMoveFromTitleBarOnly = true;
+    io.ConfigDragClickToInputText = true;
+    io.ConfigDebugHighlightIdConflicts = false;
+    // The toolkit's window switcher would list our windows by their inner names.
+    GImGui->ConfigNavWindowingKeyNext = GImGui->ConfigNavWindowingKeyPrev = ImGuiKey_None;
+}
+
+void connect(ImGuiPlatformIO& platform_io) {
+    platform_io.Renderer_TextureMaxWidth = platform_io.Renderer_TextureMaxHeight = max_texture_side;
+    platform_io.Platform_SetImeDataFn = nullptr;
+    platform_io.Platform_SetClipboardTextFn = [](ImGuiContext*, const char* text) {
+        platform::set_clipboard_text(text);
+    };
+    platform_io.Platform_GetClipboardTextFn = [](ImGuiContext*) {
+        return (current().pasted = platform::clipboard_text()).c_str();
+    };
+}
+
+void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigate) {
+    context.resized = canvas.size != context.canvas.size || canvas.scale != context.canvas.scale;
+    context.canvas = canvas;
+    context.elements.clear();
+
+    ImGuiIO& io = ImGui::GetIO();
+    io.DisplaySize = ImVec2(canvas.size.width, canvas.size.height) / canvas.scale;
+    io.DisplayFramebufferScale = {canvas.scale, canvas.scale};
+    const std::chrono::duration<f32> passed = now - std::exchange(context.last_frame, now).value_or(now);
+    // The toolkit divides by it.
+    io.DeltaTime = std::max(passed.count(), 1e-4f);
+    io.ConfigFlags = keys_navigate ? ImGuiConfigFlags_NavEnableKeyboard : ImGuiConfigFlags_None;
+    ImGui::NewFrame();
+
+    // Edges are smoothed over one pixel, and letters are made for the pixels that they will cover.
+    GImGui->DrawListSharedData.InitialFringeScale = 1 / canvas.scale;
+    for (ImFont* font : context.fonts) font->CurrentRasterizerDensity = canvas.scale;
+}
+
+platform::CursorShape shape_of(ImGuiMouseCursor cursor) {
+    using enum platform::CursorShape;
+    switch (cursor) {
+    case ImGuiMouseCursor_TextInput: return text;
+    case ImGuiMouseCursor_ResizeEW: return resize_sideways;
+    case ImGuiMouseCursor_ResizeNS: return resize_upright;
+    case ImGuiMouseCursor_ResizeNESW: return resize_rising;
+    case ImGuiMouseCursor_ResizeNWSE: return resize_falling;
+    default: return arrow;
+    }
+}
+
+void list_element(Element element, ImRect box) {
+    Context& context = current();
+    const auto in_pixels = [scale = context.canvas.scale](ImRect rect) {
+        return display::ScreenRect{rect.Min.x * scale, rect.Min.y * scale, rect.GetWidth() * scale,
+                                   rect.GetHeight() * scale};
+    };
+    element.window = context.window_title;
+    element.box = in_pixels(box);
+    const ImGuiWindow& window = *GImGui->CurrentWindow;
+    element.view =
+        in_pixels(window.IsFallbackWindow ? ImRect({0, 0}, ImGui::GetIO().DisplaySize) : window.ClipRect);
+    element.enabled = (GImGui->CurrentItemFlags & ImGuiItemFlags_Disabled) == 0;
+    context.elements.push_back(std::move(element));
+}
+
+} // namespace
+
+void list_text(std::string_view text, ImRect box) {
+    if (current().listing) list_element({.name = std::string(text)}, box);
+}
+
+void list_control(std::string_view name, std::string_view value, ImRect box) {
+    if (current().listing)
+        list_element({.name = std::string(name), .value = std::string(value), .is_control = true}, box);
+}
+
+Gui::Gui() : context(std::make_unique<Context>()) {
+    enter();
+    ImGui::GetIO().UserData = context.get();
+    configure(ImGui::GetIO());
+    connect(ImGui::GetPlatformIO());
+    apply_theme(ImGui::GetStyle());
+    context->fonts = load_fonts(*ImGui::GetIO().Fonts);
+}
+
+Gui::Gui(Gui&&) noexcept = default;
+Gui::~Gui() = default;
+
+Context& Gui::enter() const {
+    ImGui::SetCurrentContext(context->toolkit.get());
+    return *context;
+}
+
+void Gui::offer(const platform::WindowEvent& event) {
+    queue_event(enter(), event);
+}
+
+bool Gui::wants_keyboard() const {
+    enter();
+    return ImGui::GetInputTextState(ImGui::GetActiveID()) != nullptr;
+}
+
+bool Gui::wants_pointer() const {
+    // The toolkit's own answer is a frame old, and a finger moves and presses at once.
+    ImGuiWindow* under_cursor = nullptr;
+    ImGui::FindHoveredWindowEx(enter().cursor, true, &under_cursor, nullptr);
+    return under_cursor || !GImGui->OpenPopupStack.empty();
+}
+
+void Gui::release_focus() {
+    enter();
+    ImGui::ClearActiveID();
+    ImGui::SetNavCursorVisible(false);
+}
+
+display::OverlayFrame Gui::run_frame(Canvas canvas, Instant now, bool keys_navigate,
+                                     const std::function<void()>& draw) {
+    begin_frame(enter(), canvas, now, keys_navigate);
+    draw();
+    dim_covered_windows();
+    ImGui::Render();
+
+    display::OverlayFrame overlay = context->textures.take_changes();
+    overlay.meshes = meshes_of(*ImGui::GetDrawData(), canvas);
+    return overlay;
+}
+
+void Gui::update_window(platform::Window& window) const {
+    const f32 scale = enter().canvas.scale;
+    window.set_cursor(shape_of(ImGui::GetMouseCursor()));
+
+    const ImGuiPlatformImeData& caret = GImGui->PlatformImeData;
+    if (wants_keyboard())
+        window.start_typing(
+            {caret.InputPos.x * scale, caret.InputPos.y * scale, caret.InputLineHeight * scale});
+    else
+        window.stop_typing();
+}
+
+void Gui::start_listing() {
+    context->listing = true;
+}
+
+const std::vector<Element>& Gui::elements() const {
+    return context->elements;
+}
+
+} // namespace frontend::gui

@@ -1,0 +1,138 @@
+// Rows and lists.
+#include "frontend/gui/layout.h"
+
+#include "frontend/gui/context.h"
+#include "frontend/gui/text.h"
+
+namespace frontend::gui {
+
+namespace {
+
+/// Takes that much of the layout's height, the distance to what follows included.
+void skip(f32 height) {
+    if (height > 0) ImGui::Dummy({0, height - ImGui::GetStyle().ItemSpacing.y});
+}
+
+} // namespace
+
+ImVec2 screen_size() {
+    return ImGui::GetIO().DisplaySize;
+}
+
+f32 room() {
+    return std::max(std::floor(ImGui::GetContentRegionAvail().x), 1.0f);
+}
+
+void beside(f32 distance) {
+    ImGui::SameLine(0, distance);
+}
+
+void beside_if_fits(f32 width, f32 distance) {
+    if (ImGui::GetItemRectMax().x + distance + width <= GImGui->CurrentWindow->ContentRegionRect.Max.x)
+        beside(distance);
+}
+
+void align(f32 width, f32 part) {
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::floor(std::max(room() - width, 0.0f) * part));
+}
+
+void gap(f32 height) {
+    ImGui::SetCursorPosY(ImGui::GetCursorPosY() + height);
+}
+
+void separator() {
+    constexpr f32 clearance = 6;
+    ImGui::Dummy({room(), 2 * clearance + 1});
+    const auto [min, max] = GImGui->LastItemData.Rect;
+    ImGui::GetWindowDrawList()->AddRectFilled(min + ImVec2(0, clearance), max - ImVec2(0, clearance),
+                                              color::outline);
+}
+
+void section(std::string_view heading) {
+    separator();
+    text(heading, style::heading);
+    gap(2);
+}
+
+void group(const Content& content, f32 width) {
+    f32& right_edge = GImGui->CurrentWindow->ContentRegionRect.Max.x;
+    const f32 outer_edge = right_edge;
+    if (width > 0) right_edge = ImGui::GetCursorScreenPos().x + width;
+    ImGui::BeginGroup();
+    // Its first row is a row of its own, also when the group stands beside something.
+    GImGui->CurrentWindow->DC.IsSameLine = false;
+    content();
+    ImGui::EndGroup();
+    right_edge = outer_edge;
+}
+
+void indented(const Content& content) {
+    constexpr f32 indent = 26, guide = 8;
+    const f32 left = ImGui::GetCursorScreenPos().x;
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + indent);
+    group(content);
+    ImGui::GetWindowDrawList()->AddRectFilled({left + guide, ImGui::GetItemRectMin().y},
+                                              {left + guide + 2, ImGui::GetItemRectMax().y}, color::outline);
+}
+
+void card(Color fill, const Content& content) {
+    constexpr f32 margin = 6;
+    const ImVec2 corner = ImGui::GetCursorScreenPos();
+    const f32 width = room();
+
+    // Its height is known only after the content, which the fill has to lie under.
+    ImDrawList& layer = *ImGui::GetWindowDrawList();
+    layer.ChannelsSplit(2);
+    layer.ChannelsSetCurrent(1);
+    ImGui::SetCursorScreenPos(corner + ImVec2(margin, margin));
+    group(content, width - 2 * margin);
+    const ImVec2 size(width, ImGui::GetItemRectMax().y + margin - corner.y);
+    layer.ChannelsSetCurrent(0);
+    layer.AddRectFilled(corner, corner + size, fill, panel_rounding);
+    layer.AddRect(corner, corner + size, color::outline, panel_rounding);
+    layer.ChannelsMerge();
+
+    ImGui::SetCursorScreenPos(corner);
+    ImGui::Dummy(size);
+}
+
+void scroll_area(std::string_view name, f32 max_height, const Content& content) {
+    constexpr ImGuiChildFlags flags =
+        ImGuiChildFlags_AutoResizeY | ImGuiChildFlags_AlwaysAutoResize | ImGuiChildFlags_NavFlattened;
+    ImGui::SetNextWindowSizeConstraints({0, 0}, {FLT_MAX, max_height});
+    if (ImGui::BeginChild(std::string(name).c_str(), {room(), 0}, flags)) content();
+    ImGui::EndChild();
+}
+
+void long_list(std::string_view name, size_t count, const std::function<void(size_t)>& row) {
+    RowHeights& heights = current().lists[ImGui::GetID(name.data(), name.data() + name.size())];
+    if (heights.width != room() || heights.of_row.size() != count)
+        heights = {room(), std::vector<f32>(count)};
+
+    const auto show = [&](size_t index) {
+        const f32 top = ImGui::GetCursorPosY();
+        const Identity identity(index);
+        row(index);
+        heights.of_row[index] = ImGui::GetCursorPosY() - top;
+    };
+    if (count == 0) return;
+    // The first row is always shown: those not yet seen are taken to be as high.
+    show(0);
+    const auto height_of = [&](size_t index) {
+        return heights.of_row[index] > 0 ? heights.of_row[index] : heights.of_row[0];
+    };
+
+    // The keyboard can only move to a control that exists, so the view is one row larger at both ends.
+    ImRect view = GImGui->CurrentWindow->ClipRect;
+    view.Expand(heights.of_row[0]);
+    size_t index = 1;
+    f32 above = 0, below = 0;
+    const f32 top = ImGui::GetCursorScreenPos().y;
+    for (; index < count && top + above + height_of(index) < view.Min.y; ++index) above += height_of(index);
+    skip(above);
+    for (; index < count && ImGui::GetCursorScreenPos().y < view.Max.y; ++index) show(index);
+    for (; index < count; ++index) below += height_of(index);
+    skip(below);
+}
+
+} // namespace frontend::gui

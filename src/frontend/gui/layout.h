@@ -1,0 +1,116 @@
+// Where things stand: windows, rows and lists. Within a window each thing goes below the one before, unless
+// `beside` is called between them.
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "frontend/gui/texture.h"
+#include "frontend/gui/theme.h"
+
+namespace frontend::gui {
+
+using Content = std::function<void()>;
+
+// Windows
+
+struct WindowLook {
+    /// Tells it from the others, and is its title unless it has one.
+    std::string_view name;
+    std::string_view title;
+    /// Of its content. On a small screen it gets less.
+    f32 width = 380;
+    /// With one, the user can resize it; without, it fits its content. It scrolls when the screen is lower.
+    f32 height = 0;
+    /// With it, it can be moved, folded and closed; closing clears this.
+    bool* open = nullptr;
+    /// Nothing covers it.
+    bool on_top = false;
+};
+
+/// In the middle of the screen, until the user moves it.
+void window(const WindowLook& look, const Content& content);
+
+/// Darkens the console's screens.
+void veil_game();
+
+/// The whole screen, behind all windows: a bar along the top, and a body that scrolls.
+struct Screen {
+    std::string_view name;
+    Content bar, body;
+    /// Null, or what fills the body's ground.
+    const TextureInfo* picture = nullptr;
+    f32 picture_opacity = 1;
+};
+
+void screen(const Screen& parts);
+
+ImVec2 screen_size();
+
+// Rows
+
+/// The width that is left of the row.
+f32 room();
+
+void beside(f32 distance = spacing.x);
+
+/// Otherwise the next thing starts a new row.
+void beside_if_fits(f32 width, f32 distance = spacing.x);
+
+/// Leaves so much of the row free that what follows, `width` in all, stands at its right end (1) or in its
+/// middle (0.5).
+void align(f32 width, f32 part = 1);
+
+/// More than the usual distance to what follows.
+void gap(f32 height);
+
+void separator();
+
+/// A separator, and the heading of what follows.
+void section(std::string_view heading);
+
+/// The content counts as one thing, and can stand beside another. With a width, its rows end there.
+void group(const Content& content, f32 width = 0);
+
+/// Set in behind a guide line.
+void indented(const Content& content);
+
+/// Across the whole row, with an outline.
+void card(Color fill, const Content& content);
+
+// Lists
+
+/// As high as its content; beyond `max_height` it scrolls.
+void scroll_area(std::string_view name, f32 max_height, const Content& content);
+
+/// Shows only the rows that are in view, so that its cost does not grow with `count`. Each row is an
+/// `Identity` of its own, and as high as it likes.
+void long_list(std::string_view name, size_t count, const std::function<void(size_t)>& row);
+
+// Scopes
+
+/// While a false one lives, controls are greyed and take no input.
+class Enabled {
+public:
+    explicit Enabled(bool enabled) { ImGui::BeginDisabled(!enabled); }
+    Enabled(const Enabled&) = delete;
+    ~Enabled() { ImGui::EndDisabled(); }
+};
+
+/// While it lives, controls differ from their namesakes elsewhere.
+class Identity {
+public:
+    explicit Identity(size_t number) { ImGui::PushID(static_cast<int>(number)); }
+    Identity(const Identity&) = delete;
+    ~Identity() { ImGui::PopID(); }
+};
+
+/// While it lives, neighbours keep this distance.
+class Spacing {
+public:
+    explicit Spacing(ImVec2 distance) { ImGui::PushStyleVar(ImGuiStyleVar_ItemSpacing, distance); }
+    Spacing(const Spacing&) = delete;
+    ~Spacing() { ImGui::PopStyleVar(); }
+};
+
+} // namespace frontend::gui

@@ -1,0 +1,201 @@
+// Windows, with a title bar of our own painting, and the screen behind them.
+#include "frontend/gui/layout.h"
+
+#include <ranges>
+
+#include "base/sat.h"
+#include "frontend/gui/context.h"
+#include "frontend/gui/text.h"
+
+namespace frontend::gui {
+
+namespace {
+
+constexpr f32 title_height = 38;
+constexpr ImVec2 min_resized_size(260, 160);
+
+/// Outlines that fade outwards, lit from above.
+void paint_shadow(ImDrawList& layer, ImRect box) {
+    constexpr int steps = 10;
+    constexpr f32 step = 2, darkest = 70;
+    box.Expand(-step / 2);
+    for (int i = 0; i < steps; ++i) {
+        box.Expand(step);
+        const f32 part = 1 - static_cast<f32>(i) / steps;
+        const ImVec2 half(0.5f, 0.5f);
+        layer.AddRect(box.Min - half, box.Max + half, rgba(0, 0, 0, darkest * part * part * part),
+                      panel_rounding + (i + 0.5f) * step, ImDrawFlags_None, step);
+    }
+}
+
+/// Also works in a folded window, where the layout takes nothing.
+bool close_button(ImGuiWindow& window, ImRect box) {
+    constexpr f32 arm = 4.5f;
+    const ImGuiID id = window.GetID("close");
+    // Tab stops here; the arrows would jump to it from a scrolled body.
+    const bool tabbing = (GImGui->NavMoveFlags & ImGuiNavMoveFlags_IsTabbing) != 0 || GImGui->NavId == id;
+    ImGui::ItemAdd(box, id, nullptr, tabbing ? ImGuiItemFlags_NoNavDefaultFocus : ImGuiItemFlags_NoNav);
+    list_control("Close", "", box);
+    bool hovered = false, held = false;
+    const bool clicked = ImGui::ButtonBehavior(box, id, &hovered, &held);
+
+    ImDrawList& layer = *window.DrawList;
+    ImGui::RenderNavCursor(box, id);
+    if (hovered)
+        layer.AddRectFilled(box.Min, box.Max, held ? color::quiet_control.held : color::quiet_control.hovered,
+                            control_rounding);
+    for (const ImVec2 half : {ImVec2(arm, arm), ImVec2(arm, -arm)}) {
+        const ImVec2 ends[] = {box.GetCenter() - half, box.GetCenter() + half};
+        layer.AddPolyline(ends, 2, hovered ? color::strong_text : color::weak_text, ImDrawFlags_None, 1.5f);
+    }
+    return clicked;
+}
+
+void decorate(ImGuiWindow& window, std::string_view title, bool* open) {
+    constexpr f32 inset = 6;
+    ImGui::PushClipRect({0, 0}, screen_size(), false);
+    paint_shadow(*window.DrawList, window.Rect());
+
+    const ImRect bar = window.TitleBarRect();
+    const ImRect close({bar.Max.x - title_height + inset, bar.Min.y + inset}, bar.Max - ImVec2(inset, inset));
+    paint_line(*window.DrawList, title, style::strong.sized(14), bar.Min + ImVec2(window_padding.x, 0),
+               {open ? close.Min.x : close.Max.x, bar.Max.y});
+    if (open && close_button(window, close)) *open = false;
+    ImGui::PopClipRect();
+}
+
+/// Whether the user has moved or resized it since the screen last changed its size.
+bool placed_by_user(ImGuiWindow& window) {
+    bool& placed = *window.StateStorage.GetBoolRef(ImHashStr("placed"));
+    placed |= GImGui->MovingWindow == &window || window.ResizeBorderHeld != -1;
+    for (const int corner : {0, 1})
+        placed |= GImGui->ActiveId == ImGui::GetWindowResizeCornerID(&window, corner);
+    if (current().resized) placed = false;
+    return placed;
+}
+
+void place_next(const WindowLook& look, ImGuiWindow* before) {
+    const ImVec2 largest = ImMax(screen_size() - ImVec2(screen_margin, screen_margin) * 2, {1, 1});
+    const bool scrolls = look.height > 0 || (before && before->ScrollbarY);
+    const f32 width = std::min(
+        look.width + 2 * window_padding.x + (scrolls ? ImGui::GetStyle().ScrollbarSize : 0), largest.x);
+    if (look.height > 0)
+        ImGui::SetNextWindowSizeConstraints(ImMin(min_resized_size, largest), largest);
+    else
+        ImGui::SetNextWindowSizeConstraints({width, 0}, {width, largest.y});
+
+    if (before && placed_by_user(*before)) return;
+    if (look.height > 0) ImGui::SetNextWindowSize({width, std::min(look.height, largest.y)});
+    ImGui::SetNextWindowPos(screen_size() / 2, ImGuiCond_Always, {0.5f, 0.5f});
+}
+
+/// In its own proportions; what does not fit is cut off on both sides alike.
+void paint_covering(const TextureInfo& picture, ImVec2 min, ImVec2 max, f32 opacity) {
+    const f32 area_shape = (max.x - min.x) / std::max(max.y - min.y, 1.0f);
+    const f32 picture_shape = static_cast<f32>(picture.width) / picture.height;
+    const ImVec2 shown = area_shape <= picture_shape ? ImVec2(area_shape / picture_shape, 1)
+                                                     : ImVec2(1, picture_shape / area_shape);
+    const ImVec2 whole(1, 1);
+    ImGui::GetBackgroundDrawList()->AddImage(
+        picture.id, min, max, (whole - shown) / 2, (whole + shown) / 2,
+        with_alpha(color::white, base::sat<u8>(std::round(opacity * 255))));
+}
+
+/// Where the last of its painting goes: each part that scrolls has a layer of its own.
+ImDrawList& top_layer_of(const ImGuiWindow& window) {
+    for (const ImGuiWindow* part : window.DC.ChildWindows | std::views::reverse)
+        if (!part->Hidden) return top_layer_of(*part);
+    return *window.DrawList;
+}
+
+/// Lets the elements of a window name it.
+class Titled {
+public:
+    explicit Titled(std::string_view title) { current().window_title = title; }
+    Titled(const Titled&) = delete;
+    ~Titled() { current().window_title.clear(); }
+};
+
+} // namespace
+
+void window(const WindowLook& look, const Content& content) {
+    const std::string id = fmt::format("###{}", look.name);
+    const std::string_view title = look.title.empty() ? look.name : look.title;
+    const Titled titled(title);
+    ImGuiWindowFlags flags = look.height > 0 ? ImGuiWindowFlags_None : ImGuiWindowFlags_AlwaysAutoResize;
+    if (!look.open) flags |= ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoCollapse;
+
+    place_next(look, ImGui::FindWindowByName(id.c_str()));
+    ImGui::SetNextWindowCollapsed(false, ImGuiCond_Appearing);
+    ImGui::PushStyleVarY(ImGuiStyleVar_FramePadding, (title_height - ImGui::GetFontSize()) / 2);
+    const bool unfolded = ImGui::Begin(id.c_str(), nullptr, flags);
+    ImGui::PopStyleVar();
+
+    ImGuiWindow& window = *GImGui->CurrentWindow;
+    if (look.on_top) ImGui::BringWindowToDisplayFront(&window);
+    if (unfolded) content();
+    decorate(window, title, look.open);
+    ImGui::End();
+}
+
+void dim_covered_windows() {
+    constexpr ImGuiWindowFlags lesser =
+        ImGuiWindowFlags_ChildWindow | ImGuiWindowFlags_Popup | ImGuiWindowFlags_Tooltip;
+    bool covered = false;
+    for (const ImGuiWindow* window : GImGui->Windows | std::views::reverse) {
+        if (!window->Active || window->Hidden || window->IsFallbackWindow || (window->Flags & lesser) != 0)
+            continue;
+        if (covered) {
+            ImDrawList& layer = top_layer_of(*window);
+            layer.PushClipRectFullScreen();
+            layer.AddRectFilled(window->Pos, window->Pos + window->Size, color::dimming,
+                                window->WindowRounding);
+            layer.PopClipRect();
+        }
+        covered |= !window->Collapsed;
+    }
+}
+
+void veil_game() {
+    ImGui::GetBackgroundDrawList()->AddRectFilled({0, 0}, screen_size(), color::veil);
+}
+
+void screen(const Screen& parts) {
+    constexpr ImVec2 bar_padding(14, 6), body_padding(8, 8);
+    constexpr ImGuiWindowFlags flags = ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_NoMove |
+                                       ImGuiWindowFlags_NoBackground | ImGuiWindowFlags_NoScrollWithMouse |
+                                       ImGuiWindowFlags_NoBringToFrontOnFocus |
+                                       ImGuiWindowFlags_NoFocusOnAppearing;
+    const Titled titled(parts.name);
+    const ImVec2 size = screen_size();
+    ImGui::SetNextWindowPos({0, 0});
+    ImGui::SetNextWindowSize(size + ImVec2(1, 1));
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {0, 0});
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 0);
+    ImGui::Begin(std::string(parts.name).c_str(), nullptr, flags);
+    ImGui::PopStyleVar(3);
+    if (!GImGui->NavWindow) ImGui::SetWindowFocus();
+
+    ImGui::SetCursorPos(bar_padding);
+    group(parts.bar, size.x - 2 * bar_padding.x);
+    const f32 bar_height = ImGui::GetItemRectMax().y + bar_padding.y;
+    const ImVec2 body(0, bar_height + 1), end = size + ImVec2(1, 1);
+    ImDrawList& behind = *ImGui::GetBackgroundDrawList();
+    behind.AddRectFilled({0, 0}, {end.x, body.y}, color::bar);
+    behind.AddRectFilled({0, bar_height}, {end.x, body.y}, color::outline);
+    behind.AddRectFilled(body, end, color::backdrop);
+    if (parts.picture) paint_covering(*parts.picture, body, size, parts.picture_opacity);
+
+    ImGui::SetCursorPos(body);
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, body_padding);
+    const bool visible =
+        ImGui::BeginChild("body", ImMax(size - body, {1, 1}),
+                          ImGuiChildFlags_AlwaysUseWindowPadding | ImGuiChildFlags_NavFlattened);
+    ImGui::PopStyleVar();
+    if (visible) parts.body();
+    ImGui::EndChild();
+    ImGui::End();
+}
+
+} // namespace frontend::gui

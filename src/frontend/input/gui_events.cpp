@@ -1,0 +1,37 @@
+#include "frontend/input/gui_events.h"
+
+#include "frontend/app.h"
+
+namespace frontend {
+
+namespace {
+
+bool is_kept_back(const App& app, platform::KeyEvent event) {
+    // A release that the menus missed would leave the key down for them.
+    if (!event.pressed) return false;
+    if (app.ui.binding_key) return true;
+    if (app.chat.chat_open || !game_view_active(app)) return false;
+    // Tab is fast-forward, also while a field is being typed into.
+    return event.key == platform::Key::Tab || !gui_wants_keyboard(app);
+}
+
+} // namespace
+
+void offer_to_gui(App& app, const platform::WindowEvent& event) {
+    const auto* key = std::get_if<platform::KeyEvent>(&event);
+    if (app.window.gui && !(key && is_kept_back(app, *key))) app.window.gui->offer(event);
+}
+
+bool gui_wants_keyboard(const App& app) {
+    return app.window.gui && app.window.gui->wants_keyboard();
+}
+
+bool gui_wants_pointer(const App& app) {
+    return app.window.gui && app.window.gui->wants_pointer();
+}
+
+void release_gui_focus(App& app) {
+    if (app.window.gui) app.window.gui->release_focus();
+}
+
+} // namespace frontend

@@ -1,0 +1,74 @@
+#include "frontend/ui/windows/windows.h"
+
+#include "base/text.h"
+
+namespace frontend {
+
+namespace {
+
+/// The row shows the game's own flag again in the next frame.
+void cheat_toggle(UiFrame& frame, size_t index, const CheatRow& row) {
+    const gui::Identity identity(index);
+    bool enabled = row.enabled;
+    if (gui::checkbox(row.name, enabled))
+        frame.commands.push_back(ui_command::SetCheatEnabled{index, enabled});
+}
+
+void enhancement_list(UiFrame& frame, std::span<const CheatRow> rows) {
+    gui::text("Enhancements", gui::style::strong);
+    for (size_t i = 0; i < rows.size(); ++i) {
+        if (!rows[i].built_in) continue;
+        cheat_toggle(frame, i, rows[i]);
+        gui::gap(-gui::spacing.y);
+        if (!rows[i].notes.empty()) gui::indented([&] { gui::text(rows[i].notes, gui::style::weak); });
+    }
+    gui::separator();
+}
+
+void user_cheat_list(UiFrame& frame, std::span<const CheatRow> rows) {
+    const gui::Spacing dense({gui::spacing.x, 0});
+    for (size_t i = 0; i < rows.size(); ++i) {
+        if (rows[i].built_in) continue;
+        cheat_toggle(frame, i, rows[i]);
+        gui::help(rows[i].notes);
+    }
+}
+
+void cheat_buttons(UiFrame& frame) {
+    constexpr std::string_view open_folder = "Open the cheats folder";
+    UiState& ui = frame.ui;
+    if (gui::button("Add", {.emphasis = gui::Emphasis::accent, .width = 64}) &&
+        !base::trim(ui.cheat_code).empty())
+        frame.commands.push_back(
+            ui_command::AddCheat{std::exchange(ui.cheat_name, {}), std::exchange(ui.cheat_code, {})});
+    gui::beside();
+    if (gui::button("Reload")) frame.commands.push_back(ui_command::ReloadCheats{});
+    gui::help("Read the cheats again from their file, after changing it.");
+    gui::beside_if_fits(gui::button_width(open_folder));
+    if (gui::button(open_folder)) frame.commands.push_back(ui_command::OpenCheatsFolder{});
+}
+
+} // namespace
+
+void show_cheats(UiFrame& frame) {
+    constexpr f32 max_list_height = 320;
+    const std::span<const CheatRow> rows = *frame.cheat_rows;
+    gui::window({.name = "Cheats", .open = &frame.ui.cheats_open}, [&] {
+        if (std::ranges::any_of(rows, &CheatRow::built_in)) enhancement_list(frame, rows);
+        if (std::ranges::all_of(rows, &CheatRow::built_in))
+            gui::text("No cheats yet. Add one below, or put a cheat file for this game in the cheats folder.",
+                      gui::style::weak);
+        else
+            gui::scroll_area("list", max_list_height, [&] { user_cheat_list(frame, rows); });
+
+        gui::separator();
+        gui::text("Add a cheat", gui::style::strong);
+        gui::text_field("Name", frame.ui.cheat_name, {.hint = "Name"});
+        gui::text_field("Code", frame.ui.cheat_code,
+                        {.hint = "00000000 00000000", .rows = 4, .face = gui::Face::monospace});
+        gui::gap(2);
+        cheat_buttons(frame);
+    });
+}
+
+} // namespace frontend

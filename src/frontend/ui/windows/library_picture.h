@@ -1,0 +1,12 @@
+// The picture behind the library, which is decoded on a thread of its own.
+#pragma once
+
+#include "frontend/ui/state.h"
+
+namespace frontend {
+
+/// Once in each frame of the library: brings `background_texture` a step closer to the `wanted` file. A file
+/// that cannot be shown becomes the message, and is not tried again until the setting changes.
+void keep_library_picture(UiState& ui, const std::optional<std::filesystem::path>& wanted);
+
+} // namespace frontend

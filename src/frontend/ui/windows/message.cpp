@@ -1,0 +1,39 @@
+#include "frontend/ui/windows/windows.h"
+
+#include "platform/clipboard.h"
+
+namespace frontend {
+
+namespace {
+
+constexpr f32 min_width = 260, max_width = 420, ok_width = 80;
+
+void message_buttons(UiState& ui) {
+    constexpr std::string_view copy = "Copy info for a report";
+    if (ui.fault_report && ui.fault_report->message == ui.message) {
+        gui::align(gui::button_width(copy) + gui::spacing.x + ok_width);
+        if (gui::button(copy)) platform::set_clipboard_text(ui.fault_report->report);
+        gui::beside_if_fits(ok_width);
+    }
+    gui::align(ok_width);
+    if (gui::button("OK", {.emphasis = gui::Emphasis::accent, .width = ok_width, .is_default = true})) {
+        ui.message.reset();
+        ui.fault_report.reset();
+    }
+}
+
+} // namespace
+
+void show_message(UiFrame& frame) {
+    UiState& ui = frame.ui;
+    const f32 width = std::max(gui::text_size(*ui.message, {}, max_width).x, min_width);
+    gui::window({.name = "Morvek", .width = width, .on_top = true}, [&] {
+        constexpr f32 rest_of_window = 124, min_text_height = 60;
+        gui::scroll_area("text", std::max(gui::screen_size().y - rest_of_window, min_text_height),
+                         [&] { gui::text(*ui.message); });
+        gui::gap(6);
+        message_buttons(ui);
+    });
+}
+
+} // namespace frontend

@@ -1,0 +1,78 @@
+#include "frontend/ui/windows/recompile.h"
+
+#include "frontend/ui/windows/windows.h"
+
+namespace frontend {
+
+namespace {
+
+JobProgress stage_of(const JobState& state) {
+    // Compiling is nearly all of the time.
+    constexpr f32 before_compiling = 0.05f, compiling = 0.9f;
+    return std::visit(
+        overloaded{
+            [](job::Downloading download) -> JobProgress {
+                return {download.fraction,
+                        fmt::format("downloading the compiler, {:.0f}%", download.fraction * 100)};
+            },
+            [&](job::FindingCode) -> JobProgress {
+                return {before_compiling, "finding the code"};
+            },
+            [&](job::Compiling files) -> JobProgress {
+                return {before_compiling + compiling * files.done / std::max<u64>(files.total, 1),
+                        fmt::format("compiling {} of {}", files.done, files.total)};
+            },
+            [&](job::Installing) -> JobProgress {
+                return {before_compiling + compiling, "installing"};
+            },
+            [](job::Done) -> JobProgress {
+                return {1, "done"};
+            },
+            [](const job::Failed& failure) -> JobProgress {
+                return {1, fmt::format("failed, {}", failure.message)};
+            },
+        },
+        state);
+}
+
+void recompile_prompt_buttons(UiFrame& frame) {
+    constexpr std::string_view refuse = "Not now", agree = "Download it and recompile";
+    auto& requests = frame.ui.recompile_prompt;
+    gui::align(gui::button_width(agree) + gui::spacing.x + gui::button_width(refuse));
+    if (gui::button(agree, {.emphasis = gui::Emphasis::accent})) {
+        frame.commands.push_back(ui_command::RecompileWithDownload{std::move(*requests)});
+        requests.reset();
+    }
+    gui::beside_if_fits(gui::button_width(refuse));
+    if (gui::button(refuse)) requests.reset();
+}
+
+} // namespace
+
+JobProgress progress_of(const RecompileJob& job, Instant now) {
+    const JobProgress stage = stage_of(read_job_status(job));
+    const u64 seconds = job_elapsed(job, now);
+    return {std::clamp(stage.fraction, 0.0f, 1.0f),
+            fmt::format("{}, {}:{:02}", stage.text, seconds / 60, seconds % 60)};
+}
+
+void compile_progress_text(const RecompileJob& job, Instant now) {
+    const JobProgress progress = progress_of(job, now);
+    gui::progress_bar(progress.fraction, progress.text, progress_width);
+}
+
+void show_recompile_prompt(UiFrame& frame) {
+    constexpr u32 download_megabytes = 100;
+    gui::window({.name = "Recompile"}, [&] {
+        const std::string size =
+            fmt::format(", {} MB to download and around 400 MB once unpacked", download_megabytes);
+        gui::text(
+            fmt::format("Recompiling needs a C compiler, and Morvek didn't find one on this computer. It "
+                        "can download Zig, a compiler that needs no installing, into its own folder{}.",
+                        size));
+        gui::gap(6);
+        recompile_prompt_buttons(frame);
+    });
+}
+
+} // namespace frontend

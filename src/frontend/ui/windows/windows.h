@@ -1,0 +1,32 @@
+// A function for each window, which draws it once. `show_menus` calls it only while what it shows is there.
+#pragma once
+
+#include "frontend/gui/controls.h"
+#include "frontend/gui/layout.h"
+#include "frontend/gui/text.h"
+#include "frontend/ui/frame.h"
+
+namespace frontend {
+
+/// The whole screen, while no game runs.
+void show_library(UiFrame& frame);
+
+/// "Paused".
+void show_game_menu(UiFrame& frame);
+
+/// What stands over a game and takes no input: the notice, the frame rate, and the hooks' marks and texts.
+void show_game_overlay(UiFrame& frame);
+
+void show_settings(UiFrame& frame);
+void show_per_game_settings(UiFrame& frame);
+void show_cheats(UiFrame& frame);
+
+/// The title's software keyboard.
+void show_keyboard(UiFrame& frame);
+
+/// Asks whether a compiler may be downloaded.
+void show_recompile_prompt(UiFrame& frame);
+
+void show_message(UiFrame& frame);
+
+} // namespace frontend
