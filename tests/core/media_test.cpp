@@ -256,7 +256,7 @@ TEST_CASE("the microphone fills its buffer once, or round and round") {
 
     console.request("mic:u", {0x00030140, 2, 0, 8, 3, 0x100});
     CHECK(!console.take_signal(full));
-    for (int twice = 0; twice < 3; ++twice) console.pass(2 * 8192);
+    for (int tick = 0; tick < 3; ++tick) console.pass(2 * 8192);
     CHECK(block() == Bytes{0, 0, 10, 11, 7, 8, 9, 0, 12, 13, 14, 0, 11});
     CHECK(console.take_signal(full));
     CHECK(console.request("mic:u", {0x00060000}).back() == 0);

@@ -107,7 +107,7 @@ TEST_CASE("a camera's frame is clamped to RGB, and refused when it is too short"
 TEST_CASE("the cameras see what the settings name, from the boot on and after each change") {
     Playing playing;
     App& app = playing.app;
-    const auto picture = playing.folder / "wide.png", missing = playing.folder / "missing.png";
+    const auto picture = playing.folder / "wide.png";
     REQUIRE(base::write_png(picture, Bytes(2000 * 50 * 4, 200), 2000, 50));
     app.settings.camera = CameraChoice::Picture;
     app.settings.camera_picture = picture;
@@ -119,14 +119,16 @@ TEST_CASE("the cameras see what the settings name, from the boot on and after ea
     apply_settings(app);
     CHECK(playing.log.count("the cameras see ") == 2);
 
-    app.settings.camera_picture = missing;
-    apply_settings(app);
-    CHECK(!camera);
-    CHECK(std::exchange(app.ui.message, std::nullopt)
-              .value()
-              .starts_with("could not open " + base::path_to_text(missing) + ", "));
-    apply_settings(app);
-    CHECK(!app.ui.message);
+    REQUIRE(base::write_png(playing.folder / "too wide.png", Bytes(16385 * 4), 16385, 1));
+    for (const auto& unusable : {playing.folder / "missing.png", playing.folder / "too wide.png"}) {
+        app.settings.camera_picture = unusable;
+        apply_settings(app);
+        CHECK(!camera);
+        const std::string message = std::exchange(app.ui.message, std::nullopt).value();
+        CHECK(message.starts_with(fmt::format("could not open {}, ", base::path_to_text(unusable))));
+        apply_settings(app);
+        CHECK(!app.ui.message);
+    }
 
     // The title captures already, and the computer has no camera.
     const ScopedVariable driver("SDL_CAMERA_DRIVER", "dummy");

@@ -34,28 +34,36 @@ base::Result<void> take_frames(platform::CameraStream& stream, FrameSlot& slot, 
     }
 }
 
-/// Says whether the camera worked to the end.
-bool run_camera(const platform::CameraHub& hub, FrameSlot& slot, const std::stop_token& stop) {
-    auto stream = open_in_best_format(hub);
-    if (!stream) {
-        logger.warn("could not turn the camera on, {}", stream.error());
-        return false;
+/// Logs why not. A hub that was kept may know a camera that has been unplugged since, so then a new one is
+/// asked.
+std::optional<platform::CameraStream> turn_on(std::optional<platform::CameraHub>& hub,
+                                              const std::stop_token& stop) {
+    if (hub) {
+        if (auto stream = hub->open(best_format(hub->formats()))) return std::move(*stream);
+        hub.reset();
     }
-    logger.info("the camera is on, {}", format_text(stream->format()));
-    const auto taken = take_frames(*stream, slot, stop);
-    if (!taken) logger.warn("the camera stopped, {}", taken.error());
-    logger.info("the camera is off");
-    return taken.ok();
+    auto started = platform::CameraHub::start();
+    if (!started) {
+        logger.warn("no camera to see with, {}", started.error());
+        return std::nullopt;
+    }
+    hub = std::move(*started);
+    if (stop.stop_requested()) return std::nullopt;
+
+    auto stream = open_in_best_format(*hub);
+    if (stream) return std::move(*stream);
+    logger.warn("could not turn the camera on, {}", stream.error());
+    return std::nullopt;
 }
 
 void camera_capture(std::optional<platform::CameraHub>& hub, FrameSlot& slot, const std::stop_token& stop) {
-    if (!hub) {
-        auto started = platform::CameraHub::start();
-        if (!started) return logger.warn("no camera to see with, {}", started.error());
-        hub = std::move(*started);
-    }
-    // After a failure the next session looks afresh for a camera.
-    if (!stop.stop_requested() && !run_camera(*hub, slot, stop)) hub.reset();
+    auto stream = turn_on(hub, stop);
+    if (!stream) return;
+    logger.info("the camera is on, {}", format_text(stream->format()));
+    if (const auto taken = take_frames(*stream, slot, stop); !taken)
+        logger.warn("the camera stopped, {}", taken.error());
+    stream.reset();
+    logger.info("the camera is off");
 }
 
 } // namespace
