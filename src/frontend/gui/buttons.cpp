@@ -79,7 +79,7 @@ bool list_entry(std::string_view name, bool chosen) {
     if (!entry.visible) return false;
 
     ImDrawList& layer = *ImGui::GetWindowDrawList();
-    layer.AddRectFilled(entry.box.Min, entry.box.Max, fill_of(entry, color::quiet_control), 4);
+    layer.AddRectFilled(entry.box.Min, entry.box.Max, fill_of(entry, color::bare_control), 4);
     paint_line(layer, name, chosen ? style::plain.in(color::focus) : style::plain,
                entry.box.Min + ImVec2(padding, 0), entry.box.Max);
     if (chosen) paint_tick({entry.box.Max.x - tick_room / 2, entry.box.GetCenter().y}, color::focus);

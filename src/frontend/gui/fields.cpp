@@ -59,11 +59,14 @@ bool edit_line(const std::string& id, std::string& text, const FieldLook& look, 
 void edit_lines(const std::string& id, std::string& text, const FieldLook& look, f32 width) {
     const ImVec2 padding = ImGui::GetStyle().FramePadding, corner = ImGui::GetCursorScreenPos() + padding;
     const f32 line = ImGui::GetFontSize();
+    const ImVector<ImGuiWindow*>& parts = GImGui->CurrentWindow->DC.ChildWindows;
+    const int parts_before = parts.size();
     ImGui::InputTextMultiline(id.c_str(), &text, {width, look.rows * line + 2 * padding.y});
-    if (!text.empty()) return;
+    const bool in_view = parts.size() > parts_before;
+    if (!in_view || !text.empty()) return;
 
     // The toolkit has no hint for such a box, which is a window of its own and covers ours.
-    ImDrawList& box = *GImGui->CurrentWindow->DC.ChildWindows.back()->DrawList;
+    ImDrawList& box = *parts.back()->DrawList;
     const TextStyle hint{.face = look.face, .color = ImGui::GetColorU32(ImGuiCol_TextDisabled)};
     paint_line(box, look.hint, hint, corner, corner + ImVec2(width - 2 * padding.x, line));
 }
@@ -138,8 +141,8 @@ bool slider(std::string_view name, f32& value, std::string_view shown) {
     form_label(name);
     const bool moved = slide(name, value, 0.0f, 1.0f, shown.empty() ? 0 : readout_width + spacing.x);
     if (shown.empty()) return moved;
-    ImGui::SameLine(0, spacing.x + std::floor((readout_width - text_width(shown)) / 2));
-    label(shown);
+    ImGui::SameLine();
+    centered_label(shown, {}, readout_width);
     return moved;
 }
 

@@ -3,7 +3,7 @@
 //
 //   theme.h    colours, type and spacing       text.h      paragraphs, labels, badges, help
 //   layout.h   windows, rows, lists            controls.h  buttons, choices, sliders, fields
-//   images.h   icons and pictures              context.h   what this folder's files share
+//   images.h   icons and pictures              toolbar.h   rows of buttons
 //
 // Widgets measure in points, and exist only inside `Gui::run_frame`.
 #pragma once

@@ -27,9 +27,11 @@ void beside(f32 distance) {
     ImGui::SameLine(0, distance);
 }
 
-void beside_if_fits(f32 width, f32 distance) {
-    if (ImGui::GetItemRectMax().x + distance + width <= GImGui->CurrentWindow->ContentRegionRect.Max.x)
-        beside(distance);
+bool beside_if_fits(f32 width, f32 distance) {
+    const bool fits =
+        ImGui::GetItemRectMax().x + distance + width <= GImGui->CurrentWindow->ContentRegionRect.Max.x;
+    if (fits) beside(distance);
+    return fits;
 }
 
 void align(f32 width, f32 part) {

@@ -54,8 +54,8 @@ f32 room();
 
 void beside(f32 distance = spacing.x);
 
-/// Otherwise the next thing starts a new row.
-void beside_if_fits(f32 width, f32 distance = spacing.x);
+/// Otherwise the next thing starts a new row, and the answer is false.
+bool beside_if_fits(f32 width, f32 distance = spacing.x);
 
 /// Leaves so much of the row free that what follows, `width` in all, stands at its right end (1) or in its
 /// middle (0.5).

@@ -129,6 +129,11 @@ void label(std::string_view text, TextStyle style, f32 max_width, Cut cut) {
     if (width < whole) help(text);
 }
 
+void centered_label(std::string_view text, TextStyle style, f32 width) {
+    if (const auto box = add_text(text, {width, control_height}))
+        paint_line(*ImGui::GetWindowDrawList(), text, style, box->Min, box->Max, 0.5f);
+}
+
 f32 tag_width(std::string_view text) {
     return std::ceil(text_width(text, tag_style)) + 2 * tag_padding;
 }

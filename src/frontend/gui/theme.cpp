@@ -47,7 +47,7 @@ void apply_theme(ImGuiStyle& toolkit) {
     toolkit.PopupRounding = toolkit.FrameRounding = control_rounding;
     toolkit.WindowMenuButtonPosition = ImGuiDir_None;
     toolkit.ScrollbarSize = 12;
-    toolkit.DisabledAlpha = 0.4f;
+    toolkit.DisabledAlpha = 0.48f;
     toolkit.DisplaySafeAreaPadding = {screen_margin, screen_margin};
     toolkit.HoverFlagsForTooltipMouse = ImGuiHoveredFlags_DelayNormal | ImGuiHoveredFlags_AllowWhenDisabled;
     toolkit.CircleTessellationMaxError = 0.1f;

@@ -48,7 +48,10 @@ inline constexpr Color well = rgba(21, 23, 29);
 inline constexpr Color accent = rgba(62, 123, 240);
 inline constexpr Color focus = rgba(140, 180, 255);
 inline constexpr Fills control{rgba(50, 56, 68), rgba(63, 71, 86), rgba(74, 83, 100)};
-inline constexpr Fills quiet_control{none, rgba(255, 255, 255, 22), rgba(255, 255, 255, 38)};
+inline constexpr Fills quiet_control{rgba(255, 255, 255, 13), rgba(255, 255, 255, 30),
+                                     rgba(255, 255, 255, 44)};
+/// Has no ground until the mouse comes.
+inline constexpr Fills bare_control{none, rgba(255, 255, 255, 22), rgba(255, 255, 255, 38)};
 inline constexpr Fills accent_control{accent, rgba(88, 143, 250), rgba(50, 105, 214)};
 /// The empty part of a slider, a switch that is off, and the ring of a box without its tick.
 inline constexpr Fills track{rgba(78, 86, 103), rgba(98, 108, 128), rgba(112, 123, 145)};

@@ -42,7 +42,7 @@ bool close_button(ImGuiWindow& window, ImRect box) {
     ImDrawList& layer = *window.DrawList;
     ImGui::RenderNavCursor(box, id);
     if (hovered)
-        layer.AddRectFilled(box.Min, box.Max, held ? color::quiet_control.held : color::quiet_control.hovered,
+        layer.AddRectFilled(box.Min, box.Max, held ? color::bare_control.held : color::bare_control.hovered,
                             control_rounding);
     for (const ImVec2 half : {ImVec2(arm, arm), ImVec2(arm, -arm)}) {
         const ImVec2 ends[] = {box.GetCenter() - half, box.GetCenter() + half};

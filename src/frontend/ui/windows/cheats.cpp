@@ -35,17 +35,17 @@ void user_cheat_list(UiFrame& frame, std::span<const CheatRow> rows) {
 }
 
 void cheat_buttons(UiFrame& frame) {
-    constexpr std::string_view open_folder = "Open the cheats folder";
-    UiState& ui = frame.ui;
-    if (gui::button("Add", {.emphasis = gui::Emphasis::accent, .width = 64}) &&
-        !base::trim(ui.cheat_code).empty())
+    const auto add = [&frame, &ui = frame.ui] {
+        if (base::trim(ui.cheat_code).empty()) return;
         frame.commands.push_back(
             ui_command::AddCheat{std::exchange(ui.cheat_name, {}), std::exchange(ui.cheat_code, {})});
-    gui::beside();
-    if (gui::button("Reload")) frame.commands.push_back(ui_command::ReloadCheats{});
-    gui::help("Read the cheats again from their file, after changing it.");
-    gui::beside_if_fits(gui::button_width(open_folder));
-    if (gui::button(open_folder)) frame.commands.push_back(ui_command::OpenCheatsFolder{});
+    };
+    gui::toolbar(std::array{
+        gui::button_tool("Add", add, {.emphasis = gui::Emphasis::accent, .width = 64}),
+        gui::button_tool("Reload", queuing(frame, ui_command::ReloadCheats{}), {},
+                         "Read the cheats again from their file, after changing it."),
+        gui::button_tool("Open the cheats folder", queuing(frame, ui_command::OpenCheatsFolder{})),
+    });
 }
 
 } // namespace

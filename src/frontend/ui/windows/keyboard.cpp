@@ -7,23 +7,23 @@ namespace {
 constexpr f32 field_width = 260;
 
 /// The one that is clicked, if any. The last confirms the text, and only it depends on the text.
-std::optional<size_t> keyboard_buttons(std::span<const std::string> buttons, bool acceptable) {
-    const auto width_of = [](std::string_view text) { return std::max(gui::button_width(text), 80.0f); };
-    f32 row_width = -gui::spacing.x;
-    for (const std::string& text : buttons) row_width += width_of(text) + gui::spacing.x;
-    const bool in_a_row = row_width <= gui::room();
-    if (in_a_row) gui::align(row_width);
-
+std::optional<size_t> keyboard_buttons(std::span<const std::string> texts, bool acceptable) {
     std::optional<size_t> clicked;
-    for (size_t i = 0; i < buttons.size(); ++i) {
-        const gui::Identity identity(i);
-        const bool confirms = i == buttons.size() - 1;
-        if (gui::button(buttons[i], {.emphasis = confirms ? gui::Emphasis::accent : gui::Emphasis::normal,
-                                     .width = in_a_row ? width_of(buttons[i]) : gui::fill,
-                                     .enabled = acceptable || !confirms}))
-            clicked = i;
-        if (in_a_row && !confirms) gui::beside();
+    std::vector<gui::Tool> buttons;
+    for (size_t i = 0; i < texts.size(); ++i) {
+        const bool confirms = i == texts.size() - 1;
+        const gui::ButtonLook look{.emphasis = confirms ? gui::Emphasis::accent : gui::Emphasis::normal,
+                                   .width = 80,
+                                   .enabled = acceptable || !confirms};
+        const gui::Tool button = gui::button_tool(
+            texts[i], [&clicked, i] { clicked = i; }, look);
+        // A title may give two buttons the same text.
+        buttons.push_back({button.width, [button, i](f32 width) {
+                               const gui::Identity identity(i);
+                               button.show(width);
+                           }});
     }
+    gui::toolbar(buttons);
     return clicked;
 }
 

@@ -7,7 +7,7 @@ namespace frontend {
 
 namespace {
 
-constexpr std::string_view choose_folder = "Choose folder…";
+constexpr char choose_folder[] = "Choose folder…";
 
 /// The games whose code an older version made, and that nothing is being done about.
 std::vector<RecompileRequest> outdated_titles(const UiFrame& frame) {
@@ -23,33 +23,28 @@ std::vector<RecompileRequest> outdated_titles(const UiFrame& frame) {
     return requests;
 }
 
-struct Tool {
-    std::string text;
-    std::function<void()> click;
-    bool enabled = true;
-    std::string_view help;
-};
-
-std::vector<Tool> tools_of(UiFrame& frame) {
-    const auto queuing = [&](UiCommand command) {
-        return [&frame, command = std::move(command)] { frame.commands.push_back(command); };
+std::vector<gui::Tool> tools_of(UiFrame& frame) {
+    std::vector<gui::Tool> tools;
+    const auto add = [&](std::string name, std::function<void()> click, gui::ButtonLook look = {},
+                         std::string_view help = {}) {
+        tools.push_back(gui::button_tool(std::move(name), std::move(click), look, help));
     };
-    std::vector<Tool> tools;
     if (const size_t waiting = frame.waiting_recompiles.size(); waiting > 0)
-        tools.push_back({.text = fmt::format("Cancel the {} waiting", waiting),
-                         .click = queuing(ui_command::CancelWaitingRecompiles{}),
-                         .help = "The game recompiling now carries on."});
-    if (auto outdated = outdated_titles(frame); !outdated.empty())
-        tools.push_back({.text = fmt::format("Recompile outdated ({})", outdated.size()),
-                         .click = queuing(ui_command::Recompile{std::move(outdated)}),
-                         .help =
-                             "These games were recompiled by an older version of Morvek. Recompiling them "
-                             "again gives them its improvements. They go one at a time, around ten minutes "
-                             "each, and games can be played meanwhile."});
-    tools.push_back({std::string(choose_folder), queuing(ui_command::ChooseGamesFolder{})});
-    tools.push_back({"Refresh", queuing(ui_command::RescanLibrary{}), frame.settings.games.has_value()});
-    tools.push_back({"Multiplayer", [&] { frame.ui.multiplayer_open = true; }});
-    tools.push_back({"Settings", [&] { frame.ui.settings_open = true; }});
+        add(fmt::format("Cancel the {} waiting", waiting),
+            queuing(frame, ui_command::CancelWaitingRecompiles{}), {},
+            "The game recompiling now carries on.");
+    if (const auto outdated = outdated_titles(frame); !outdated.empty())
+        add(fmt::format("Recompile outdated ({})", outdated.size()),
+            queuing(frame, ui_command::Recompile{outdated}), {},
+            "These games were recompiled by an older version of Morvek. Recompiling them again gives them "
+            "its "
+            "improvements. They go one at a time, around ten minutes each, and games can be played "
+            "meanwhile.");
+    add(choose_folder, queuing(frame, ui_command::ChooseGamesFolder{}));
+    add("Refresh", queuing(frame, ui_command::RescanLibrary{}),
+        {.enabled = frame.settings.games.has_value()});
+    add("Multiplayer", [&] { frame.ui.multiplayer_open = true; });
+    add("Settings", [&] { frame.ui.settings_open = true; });
     return tools;
 }
 
@@ -62,28 +57,18 @@ void folder_label(const Settings& settings, f32 width) {
 
 /// The tools stand at the right end, or in rows of their own where they would leave the folder no room.
 void top_bar(UiFrame& frame) {
-    constexpr f32 distance = 6, min_folder_width = 130, after_name = 14;
-    const std::vector<Tool> tools = tools_of(frame);
-    f32 tools_width = -distance;
-    for (const Tool& tool : tools) tools_width += gui::button_width(tool.text) + distance;
-
+    constexpr f32 min_folder_width = 130, clearance = 14;
+    const std::vector<gui::Tool> tools = tools_of(frame);
     gui::label("Morvek", gui::style::heading.sized(18));
-    gui::beside(after_name);
-    const f32 folder_width = gui::room() - tools_width - after_name;
-    const bool one_row = folder_width >= min_folder_width;
-    folder_label(frame.settings, one_row ? folder_width : gui::room());
+    gui::beside(clearance);
+    const f32 beside_tools = gui::room() - toolbar_width(tools) - clearance;
+    const bool one_row = beside_tools >= min_folder_width;
+    folder_label(frame.settings, one_row ? beside_tools : gui::room());
     if (one_row) gui::beside();
-    gui::align(tools_width);
-
-    for (const Tool& tool : tools) {
-        if (&tool != &tools.front()) gui::beside_if_fits(gui::button_width(tool.text), distance);
-        if (gui::button(tool.text, {.enabled = tool.enabled})) tool.click();
-        gui::help(tool.help);
-    }
+    toolbar(tools);
 }
 
 void ask_for_folder(UiFrame& frame) {
-    const gui::Identity apart_from_the_tool(0);
     gui::centered_text("Pick the folder your games are in to see them here.", gui::style::plain.sized(15));
     gui::gap(8);
     gui::align(gui::button_width(choose_folder), 0.5f);

@@ -9,10 +9,10 @@ namespace frontend {
 
 namespace {
 
-constexpr f32 between_actions = 6, play_text_size = 15;
 /// Of a name, a publisher and the marks. Whatever is lower stands in the middle of it.
 constexpr f32 usual_height = 58;
-constexpr std::string_view play = "▶ Play", cancel = "Cancel", waiting_label = "waiting to recompile";
+/// Around the icon, and after the last action.
+constexpr f32 inset = (usual_height - gui::icon_side) / 2;
 
 /// Where a game stands with the recompiler. At most one member is set.
 struct RecompileState {
@@ -34,7 +34,7 @@ RecompileState recompile_state(const UiFrame& frame, u64 program_id) {
 
 void marks(const UiFrame& frame, const LibraryEntry& entry) {
     const auto mark = [](std::string_view text, gui::Color color) {
-        gui::beside_if_fits(gui::tag_width(text), between_actions);
+        if (!gui::beside_if_fits(gui::tag_width(text), 6)) gui::gap(3);
         gui::tag(text, color);
     };
     gui::text(title_key(entry.program_id), gui::style::weak.sized(11.5f));
@@ -62,111 +62,84 @@ void description(const UiFrame& frame, const LibraryEntry& entry, const Recompil
 
 // What can be done
 
-/// One thing in the row of actions. Widths are known beforehand, so that the description can keep clear.
-struct Action {
-    f32 width;
-    gui::Content show;
-};
-
-Action button_action(std::string_view text, std::string_view help, std::function<void()> click) {
-    return {gui::button_width(text), [=] {
-                if (gui::button(text, {.emphasis = gui::Emphasis::quiet})) click();
-                gui::help(help);
-            }};
+gui::Tool action(std::string name, std::function<void()> click, std::string_view help = {}) {
+    return gui::button_tool(std::move(name), std::move(click), {.emphasis = gui::Emphasis::quiet}, help);
 }
 
-void add_recompile_actions(std::vector<Action>& actions, UiFrame& frame, const LibraryEntry& entry,
+void add_recompile_actions(std::vector<gui::Tool>& actions, UiFrame& frame, const LibraryEntry& entry,
                            const RecompileState& state) {
+    constexpr std::string_view waiting = "waiting to recompile";
     if (state.running)
-        actions.push_back({progress_width, [&] { compile_progress_text(*state.running, frame.now); }});
-    if (state.waits)
         actions.push_back(
-            {std::ceil(gui::text_width(waiting_label)), [] { gui::label(waiting_label, gui::style::weak); }});
-    if (state.running || state.waits)
-        return actions.push_back(button_action(
-            cancel, "", [&] { frame.commands.push_back(ui_command::CancelRecompile{entry.program_id}); }));
+            {progress_width, [&](f32 width) { compile_progress_text(*state.running, frame.now, width); }});
+    if (state.waits)
+        actions.push_back({gui::button_width(waiting),
+                           [=](f32 width) { gui::centered_label(waiting, gui::style::weak, width); }});
 
-    actions.push_back(button_action(
-        entry.recompiled ? "Recompile again" : "Recompile",
-        "Turn the game's code into native code with tolvane, which makes it run faster. It takes around ten "
-        "minutes and needs a C compiler, gcc or clang, or Zig, which Morvek offers to download when the "
-        "computer "
-        "has neither.",
-        [&] {
-            frame.commands.push_back(ui_command::Recompile{{{entry.path, entry.program_id}}});
-        }));
+    if (state.running || state.waits)
+        actions.push_back(action("Cancel", queuing(frame, ui_command::CancelRecompile{entry.program_id})));
+    else
+        actions.push_back(action(entry.recompiled ? "Recompile again" : "Recompile",
+                                 queuing(frame, ui_command::Recompile{{{entry.path, entry.program_id}}}),
+                                 "Turn the game's code into native code with tolvane, which makes it run "
+                                 "faster. It takes around ten "
+                                 "minutes and needs a C compiler, gcc or clang, or Zig, which Morvek offers "
+                                 "to download when the computer "
+                                 "has neither."));
 }
 
 /// From left to right.
-std::vector<Action> actions_of(UiFrame& frame, const LibraryEntry& entry, const RecompileState& recompile) {
-    std::vector<Action> actions{
-        button_action("Settings", "What this game has of its own, over the general settings.",
-                      [&] {
-                          frame.ui.game_settings_for = GameSettingsTarget{entry.program_id, entry.name};
-                      }),
-        button_action("Mods",
-                      "Open the game's mods folder. Files put in its romfs folder replace the game's, and a "
-                      "texture pack goes in its textures folder.",
-                      [&] { frame.commands.push_back(ui_command::OpenModsFolder{entry.program_id}); }),
+std::vector<gui::Tool> game_actions_row(UiFrame& frame, const LibraryEntry& entry,
+                                        const RecompileState& recompile) {
+    if (entry.problem) return {};
+    std::vector actions{
+        action(
+            "Settings",
+            [&] {
+                frame.ui.game_settings_for = GameSettingsTarget{entry.program_id, entry.name};
+            },
+            "What this game has of its own, over the general settings."),
+        action("Mods", queuing(frame, ui_command::OpenModsFolder{entry.program_id}),
+               "Open the game's mods folder. Files put in its romfs folder replace the game's, and a "
+               "texture pack goes in its textures folder."),
     };
     add_recompile_actions(actions, frame, entry, recompile);
-    actions.push_back(
-        {gui::button_width(play, play_text_size), [&] {
-             if (gui::button(play, {.emphasis = gui::Emphasis::accent, .text_size = play_text_size}))
-                 frame.commands.push_back(ui_command::StartGame{entry.path});
-         }});
+    actions.push_back(gui::button_tool("▶ Play", queuing(frame, ui_command::StartGame{entry.path}),
+                                       {.emphasis = gui::Emphasis::accent, .text_size = 15}));
     return actions;
 }
 
-f32 width_of(std::span<const Action> actions) {
-    f32 width = 0;
-    for (const Action& action : actions) width += action.width + between_actions;
-    return width;
-}
-
-/// At the right end of as many rows as they need.
-void game_actions_row(std::span<const Action> actions) {
-    while (!actions.empty()) {
-        size_t count = actions.size();
-        while (count > 1 && width_of(actions.first(count)) > gui::room()) --count;
-        gui::align(width_of(actions.first(count)));
-        for (size_t i = 0; i < count; ++i) {
-            if (i > 0) gui::beside(between_actions);
-            actions[i].show();
-        }
-        actions = actions.subspan(count);
-    }
-}
+// The row
 
 void padded_icon(const Icon* icon) {
-    constexpr f32 padding = (usual_height - gui::icon_side) / 2;
     const ImVec2 corner = ImGui::GetCursorPos();
     gui::group([&] {
         ImGui::Dummy({usual_height, usual_height});
-        ImGui::SetCursorPos(corner + ImVec2(padding, padding));
+        ImGui::SetCursorPos(corner + ImVec2(inset, inset));
         gui::icon(icon);
     });
 }
 
+/// The actions stand beside the description, or below it where they would leave it no room.
 void row_content(UiFrame& frame, const LibraryEntry& entry) {
     constexpr f32 after_icon = 7, min_description_width = 170;
-    const RecompileState recompile =
-        entry.problem ? RecompileState{} : recompile_state(frame, entry.program_id);
-    const std::vector<Action> actions =
-        entry.problem ? std::vector<Action>{} : actions_of(frame, entry, recompile);
+    const RecompileState recompile = recompile_state(frame, entry.program_id);
+    const std::vector<gui::Tool> actions = game_actions_row(frame, entry, recompile);
 
     padded_icon(entry.icon.get());
     gui::beside(after_icon);
-    const f32 beside_actions = gui::room() - width_of(actions) - gui::spacing.x;
+    const f32 beside_actions = gui::room() - toolbar_width(actions) - gui::spacing.x - inset;
     const bool one_row = !actions.empty() && beside_actions >= min_description_width;
     gui::group([&] { description(frame, entry, recompile); }, one_row ? beside_actions : gui::room());
     if (actions.empty()) return;
+    if (!one_row) return toolbar(actions);
 
-    if (one_row) gui::beside();
-    gui::group([&] {
-        if (one_row) gui::gap((usual_height - gui::control_height) / 2);
-        game_actions_row(actions);
-    });
+    gui::beside();
+    const auto level_with_icon = [&] {
+        gui::gap((usual_height - gui::control_height) / 2);
+        toolbar(actions);
+    };
+    gui::group(level_with_icon, gui::room() - inset);
 }
 
 } // namespace

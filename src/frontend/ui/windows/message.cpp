@@ -6,20 +6,20 @@ namespace frontend {
 
 namespace {
 
-constexpr f32 min_width = 260, max_width = 420, ok_width = 80;
+constexpr f32 min_width = 260, max_width = 420;
 
 void message_buttons(UiState& ui) {
-    constexpr std::string_view copy = "Copy info for a report";
-    if (ui.fault_report && ui.fault_report->message == ui.message) {
-        gui::align(gui::button_width(copy) + gui::spacing.x + ok_width);
-        if (gui::button(copy)) platform::set_clipboard_text(ui.fault_report->report);
-        gui::beside_if_fits(ok_width);
-    }
-    gui::align(ok_width);
-    if (gui::button("OK", {.emphasis = gui::Emphasis::accent, .width = ok_width, .is_default = true})) {
+    std::vector<gui::Tool> buttons;
+    if (ui.fault_report && ui.fault_report->message == ui.message)
+        buttons.push_back(gui::button_tool("Copy info for a report",
+                                           [&] { platform::set_clipboard_text(ui.fault_report->report); }));
+    const auto dismiss = [&] {
         ui.message.reset();
         ui.fault_report.reset();
-    }
+    };
+    buttons.push_back(gui::button_tool("OK", dismiss,
+                                       {.emphasis = gui::Emphasis::accent, .width = 80, .is_default = true}));
+    gui::toolbar(buttons);
 }
 
 } // namespace

@@ -36,15 +36,14 @@ JobProgress stage_of(const JobState& state) {
 }
 
 void recompile_prompt_buttons(UiFrame& frame) {
-    constexpr std::string_view refuse = "Not now", agree = "Download it and recompile";
     auto& requests = frame.ui.recompile_prompt;
-    gui::align(gui::button_width(agree) + gui::spacing.x + gui::button_width(refuse));
-    if (gui::button(agree, {.emphasis = gui::Emphasis::accent})) {
+    const auto agree = [&] {
         frame.commands.push_back(ui_command::RecompileWithDownload{std::move(*requests)});
         requests.reset();
-    }
-    gui::beside_if_fits(gui::button_width(refuse));
-    if (gui::button(refuse)) requests.reset();
+    };
+    gui::toolbar(
+        std::array{gui::button_tool("Download it and recompile", agree, {.emphasis = gui::Emphasis::accent}),
+                   gui::button_tool("Not now", [&] { requests.reset(); })});
 }
 
 } // namespace
@@ -56,9 +55,9 @@ JobProgress progress_of(const RecompileJob& job, Instant now) {
             fmt::format("{}, {}:{:02}", stage.text, seconds / 60, seconds % 60)};
 }
 
-void compile_progress_text(const RecompileJob& job, Instant now) {
+void compile_progress_text(const RecompileJob& job, Instant now, f32 width) {
     const JobProgress progress = progress_of(job, now);
-    gui::progress_bar(progress.fraction, progress.text, progress_width);
+    gui::progress_bar(progress.fraction, progress.text, width);
 }
 
 void show_recompile_prompt(UiFrame& frame) {

@@ -17,6 +17,6 @@ struct JobProgress {
 JobProgress progress_of(const RecompileJob& job, Instant now);
 
 /// The bar with that text.
-void compile_progress_text(const RecompileJob& job, Instant now);
+void compile_progress_text(const RecompileJob& job, Instant now, f32 width = progress_width);
 
 } // namespace frontend

@@ -4,9 +4,15 @@
 #include "frontend/gui/controls.h"
 #include "frontend/gui/layout.h"
 #include "frontend/gui/text.h"
+#include "frontend/gui/toolbar.h"
 #include "frontend/ui/frame.h"
 
 namespace frontend {
+
+/// What a button does that asks for the command.
+inline std::function<void()> queuing(UiFrame& frame, UiCommand command) {
+    return [&frame, command = std::move(command)] { frame.commands.push_back(command); };
+}
 
 /// The whole screen, while no game runs.
 void show_library(UiFrame& frame);
