@@ -1,6 +1,13 @@
-// What the front end takes of a frame's time by itself: the driver, and the sound of a title that is slow.
+// What the front end takes of a frame's time by itself: the driver, the menus, and the sound of a title that
+// is slow; and how long a large games folder takes to be read.
 #include <cmath>
 
+#include "frontend/library/upkeep.h"
+#include "frontend/start/windowed.h"
+#include "frontend/ui/menus.h"
+#include "frontend/ui/views.h"
+#include "support/library_scenes.h"
+#include "support/packaged.h"
 #include "support/playing.h"
 
 using namespace frontend;
@@ -26,6 +33,69 @@ void measure_driver() {
     report("the same with both screens converted", 2000, [&] { playing.run_frames(1); });
 }
 
+/// From gathering the views to the finished meshes.
+void show_menus_once(Playing& playing) {
+    constexpr gui::Canvas canvas{{800, 960}};
+    playing.now += frame_period;
+    UiFrame frame = gather_frame(playing.app, canvas);
+    playing.app.window.gui->run_frame(canvas, playing.now, true, [&] { show_menus(frame); });
+}
+
+void measure_menus() {
+    Playing playing;
+    App& app = playing.app;
+    playing.open_window({800, 960});
+    const auto frame = [&] { show_menus_once(playing); };
+
+    app.settings.games = "games";
+    on_window_event(app, platform::CursorMoved{300, 300});
+    for (const u32 count : {20, 2000}) {
+        app.library.entries.clear();
+        for (u32 i = 0; i < count; ++i)
+            app.library.entries.push_back(made_up_game(i, fmt::format("Game {}", i)));
+        report(fmt::format("the menus: scrolling through {} games", count), 1800, [&] {
+            on_window_event(app, platform::WheelTurned{.up = -1});
+            frame();
+        });
+    }
+
+    playing.boot("marks");
+    report("the menus: over a running game", 20000, frame);
+    app.ui.menu_open = app.ui.settings_open = true;
+    report("the menus: the settings over the game's menu", 2000, frame);
+    report("saving and applying the settings", 500,
+           [&] { run_ui_command(app, ui_command::ApplySettings{}); });
+}
+
+void measure_scan() {
+    using Milliseconds = std::chrono::duration<f64, std::milli>;
+    constexpr u32 count = 5000;
+    Playing playing;
+    App& app = playing.app;
+    app.data_dir = playing.folder.path;
+    app.settings.games = playing.folder / "games";
+    const char* const kinds[] = {"game.cxi",          "game.cci",       "game.cia",
+                                 "extras/update.cia", "extras/dlc.cia", "patches/narrow.ips"};
+    for (u32 i = 0; i < count; ++i) {
+        const std::string_view kind = kinds[i % std::size(kinds)];
+        put_file(*app.settings.games / fmt::format("{}.{}", i, kind.ends_with("cia") ? "cia" : "3ds"),
+                 packaged_bytes(kind));
+    }
+    playing.open_window({800, 960});
+    playing.run_frames(3);
+
+    const auto start = std::chrono::steady_clock::now();
+    Milliseconds longest_frame{};
+    for (start_library_scan(app); app.library.scan.pending(); std::this_thread::sleep_for(frame_period)) {
+        const auto frame_start = std::chrono::steady_clock::now();
+        playing.run_frames(1);
+        longest_frame = std::max<Milliseconds>(longest_frame, std::chrono::steady_clock::now() - frame_start);
+    }
+    fmt::print("a scan of {} files: {} entries after {:.0f} ms, no frame longer than {:.1f} ms\n", count,
+               app.library.entries.size(), Milliseconds(std::chrono::steady_clock::now() - start).count(),
+               longest_frame.count());
+}
+
 void measure_sound(f64 speed) {
     constexpr platform::SoundFormat device{48000, 2};
     std::vector<core::StereoSample> samples(547);
@@ -44,6 +114,8 @@ void measure_sound(f64 speed) {
 
 int main() {
     measure_driver();
+    measure_menus();
+    measure_scan();
     measure_sound(1);
     measure_sound(0.8);
 }

@@ -89,6 +89,8 @@ void Clicking::turn_wheel(f32 notches_up) {
 }
 
 void Clicking::set_mouse_button(bool down) {
+    // Two presses in quick succession would be a double click.
+    if (down) app.pacing.frame_clock = now += 400ms;
     send(platform::MouseButtonEvent{platform::MouseButton::left, down});
 }
 
@@ -116,8 +118,6 @@ void Clicking::rest_on(const Target& target) {
 
 void Clicking::click(const Target& target, f32 part) {
     point_at(target, part);
-    // Two clicks in quick succession would be a double click.
-    app.pacing.frame_clock = now += 400ms;
     set_mouse_button(true);
     set_mouse_button(false);
     settle();

@@ -1,0 +1,272 @@
+// What stands over a running title: its menu, cheats, messages, the software keyboard, and the hooks' marks.
+#include <doctest/doctest.h>
+
+#include "base/files.h"
+#include "base/log/logger.h"
+#include "frontend/ui/views.h"
+#include "platform/clipboard.h"
+#include "support/clicking.h"
+#include "support/library_scenes.h"
+#include "support/titles.h"
+
+using namespace frontend;
+using namespace std::chrono_literals;
+using platform::Key;
+
+namespace {
+
+struct InGame : Clicking {
+    InGame() {
+        app.data_dir = folder.path;
+        boot("marks");
+        run_frames(10);
+    }
+
+    /// Windows gives it back with its own line ends.
+    static std::string clipboard() {
+        std::string text = platform::clipboard_text();
+        std::erase(text, '\r');
+        return text;
+    }
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(InGame, "every button of the menu has its effect") {
+    const auto in_menu = [&](const char* button) {
+        if (!app.ui.menu_open) press(Key::Escape);
+        click({button, "Paused"});
+    };
+    in_menu("Resume");
+    CHECK_FALSE(app.ui.menu_open);
+    CHECK(hooks.take_calls().find("touch(") == std::string::npos);
+    in_menu("Reset");
+    CHECK((app.game->frame_number < 10 && !app.ui.menu_open));
+
+    for (const auto& [button, window] : {std::pair("Settings", "Settings"), {"Cheats", "Cheats"}}) {
+        in_menu(button);
+        click({"Close", window});
+    }
+    in_menu("Settings for this game");
+    CHECK(app.ui.game_settings_for.value().title_id == running_program_id(app.game));
+    click("filter");
+    click({"Close", "Settings for " + app.game->title});
+    in_menu("Settings");
+    CHECK(shows("This game has settings of its own, which go over these. They are in Settings for this game, "
+                "in the menu."));
+    click("Close");
+    in_menu("Multiplayer");
+    CHECK(std::exchange(app.ui.multiplayer_open, false));
+
+    REQUIRE(base::write_png(folder / "code.png", std::vector<u8>(4), 1, 1));
+    pick = folder / "code.png";
+    in_menu("Show the camera a picture");
+    CHECK((app.effective_settings.camera == CameraChoice::Picture &&
+           app.settings.camera_picture == folder / "code.png"));
+
+    in_menu("Copy info for a report");
+    CHECK(clipboard().starts_with("Name: " + app.game->title));
+    CHECK_FALSE(shows({"Copy info for a report", "Morvek"}));
+    click("OK");
+
+    in_menu("Quit");
+    CHECK(app.window.ending.value().ok());
+    in_menu("Fullscreen");
+    CHECK(app.window.presenter->window.is_fullscreen());
+    in_menu("Back to the library");
+    CHECK((!app.game && shows("Refresh")));
+    CHECK(untouched("Paused") == "Load state, Save state, Slot");
+}
+
+TEST_CASE_FIXTURE(InGame, "the slot stays between 1 and 9, only a saved one loads, and running jobs show") {
+    fill_library(app);
+    press(Key::Escape);
+    stage([](UiFrame& frame) {
+        frame.state_slot_age = frame.ui.state_slot == 9 ? std::optional("saved just now") : std::nullopt;
+    });
+    CHECK((shows("empty") && shows("interpreted") && shows("1 more waiting to recompile")));
+    CHECK((shows("Cave Runner") && !shows("Even Odds")));
+    click("Load state");
+    click("Save state");
+    CHECK(take_command<ui_command::SaveState>());
+
+    drag("Slot", 12);
+    CHECK(app.ui.state_slot == 4);
+    drag("Slot", -200);
+    CHECK(app.ui.state_slot == 1);
+    drag("Slot", 200);
+    click("Load state");
+    CHECK(take_command<ui_command::LoadState>());
+
+    const std::pair<int, std::string> ages[] = {
+        {-5, "just now"},        {59, "just now"},         {60, "a minute ago"},
+        {120, "2 minutes ago"},  {3599, "59 minutes ago"}, {7199, "an hour ago"},
+        {86399, "23 hours ago"}, {86400, "yesterday"},     {259200, "3 days ago"},
+    };
+    for (const auto& [seconds, text] : ages)
+        CHECK(state_age_text(std::chrono::seconds(seconds)) == "saved " + text);
+}
+
+TEST_CASE_FIXTURE(InGame, "the keyboard alone works the menu, and its keys are the game's again afterwards") {
+    press(Key::Escape);
+    press(Key::Enter);
+    CHECK_FALSE(app.ui.menu_open);
+
+    const u64 frames = app.game->frame_number;
+    press(Key::Escape);
+    press(Key::Tab);
+    press(Key::ArrowDown);
+    press(Key::Space);
+    CHECK((app.game->frame_number < frames && !app.ui.menu_open));
+    run_frames(10);
+    press(Key::ArrowDown);
+    CHECK(printed_text(system()).ends_with("buttons 80\nbuttons 0\n"));
+}
+
+TEST_CASE_FIXTURE(InGame, "cheats are typed, switched and read again, while the game gets none of it") {
+    app.ui.cheats_open = true;
+    fill_in("Name", "Moon jump");
+    fill_in("Code", " ");
+    click("Add");
+    CHECK(app.ui.cheat_name == "Moon jump");
+
+    platform::set_clipboard_text("D2000000 00000000");
+    click("Code");
+    press(Key::KeyA, {.control = true});
+    press(Key::KeyV, {.control = true});
+    press(Key::Enter);
+    press(Key::KeyX);
+    type("D2000000 00000000");
+    click("Add");
+    CHECK((app.ui.cheat_name + app.ui.cheat_code).empty());
+    CHECK(printed_text(system()).ends_with("ready\n"));
+
+    click("Moon jump");
+    CHECK((cheats_of(system()).at(0).enabled && cheats_of(system()).at(0).lines.size() == 2));
+    REQUIRE(base::remove_tree(folder / "cheats"));
+    click("Reload");
+    CHECK_FALSE(shows("Moon jump"));
+
+    // Beside the window, the mouse and the keys play.
+    move_mouse(100, 900);
+    set_mouse_button(true);
+    CHECK(app.held.keyboard_pad.touching);
+    set_mouse_button(false);
+    press(Key::KeyX);
+    CHECK(printed_text(system()).ends_with("buttons 1\nbuttons 0\n"));
+
+    std::vector<CheatRow> rows(30, {"Same name", "Its notes"});
+    rows[1] = {"Wide view", "What it does", true, true};
+    stage([&](UiFrame& frame) { frame.cheat_rows = rows; });
+    click("Wide view");
+    const auto enhancement = take_command<ui_command::SetCheatEnabled>().value();
+    CHECK((enhancement.index == 1 && !enhancement.enabled && shows("What it does")));
+    click({"Same name", "", 28});
+    CHECK(take_command<ui_command::SetCheatEnabled>().value().index == 29);
+    rest_on("Same name");
+    CHECK(shows("Its notes"));
+    click("Open the cheats folder");
+    CHECK(take_command<ui_command::OpenCheatsFolder>());
+    click("Close");
+    CHECK(untouched("Cheats") == "");
+}
+
+TEST_CASE_FIXTURE(Clicking, "a title that asks for text waits for it, and gets only what it allows") {
+    boot("services");
+    run_frames(8);
+    // START opens the keyboard, and its key is still down when the field appears.
+    send(platform::KeyEvent{Key::Enter, true});
+    run_frames(60);
+    send(platform::KeyEvent{Key::Enter, false});
+    const u64 asked_at = app.game->frame_number;
+    CHECK(value_of("Text") == "Nobody");
+
+    press(Key::Backspace);
+    press(Key::Enter);
+    click("Done");
+    CHECK((!is_enabled("Done") && app.game->frame_number == asked_at));
+
+    std::string answer;
+    SUBCASE("by Enter") {
+        click("Text");
+        type("Zoé 1234567890");
+        press(Key::Enter);
+        answer = "result 2, 8 letters: Zo<00E9> 1234";
+    }
+    SUBCASE("by its last button") {
+        // Eight characters, but nine units.
+        fill_in("Text", "1234567🎮");
+        CHECK_FALSE(is_enabled("Done"));
+        press(Key::Backspace);
+        click("Done");
+        answer = "result 2, 7 letters: 1234567";
+    }
+    SUBCASE("by another") {
+        click("Cancel");
+        answer = "result 1, 0 letters";
+    }
+    CHECK(log.has("keyboard: " + answer));
+    CHECK_FALSE(app.ui.keyboard);
+}
+
+TEST_CASE("which texts a title accepts") {
+    const std::string texts[] = {"", " \u3000", "a", "ab", "abc"};
+    // By `ValidInput`.
+    const std::string accepted[] = {"yyyyn", "nyyyn", "nnyyn", "ynyyn", "nynyn"};
+    for (u8 mode = 0; mode < std::size(accepted); ++mode) {
+        const core::KeyboardRequest request{.max_length = 2, .valid = static_cast<core::ValidInput>(mode)};
+        std::string answers;
+        for (const std::string& text : texts) answers += keyboard_text_acceptable(request, text) ? 'y' : 'n';
+        CHECK(answers == accepted[mode]);
+    }
+}
+
+TEST_CASE_FIXTURE(InGame, "a fault leaves a message, with the report of that moment") {
+    for (int line = 0; line < 50; ++line)
+        base::journal().add(0, base::LogLevel::info, "test", fmt::format("line {}.", line));
+    system().title.game->header.product_code = std::string("MVK-P-ABCE\0\0", 12);
+    const std::string start = fmt::format("Name: {}\nSerial: {}\nRegion: USA\nOS: ", app.game->title,
+                                          title_key(*running_program_id(app.game)));
+    system().faulted = true;
+    settle();
+    base::journal().add(0, base::LogLevel::info, "test", "later");
+
+    click("Copy info for a report");
+    const std::string report = clipboard();
+    CHECK(report.starts_with(start));
+    CHECK(report.find("\nMorvek version: v0.2.32\nRecompiled: no\nStatus: \nWhat happens: \n\n```\n") !=
+          report.npos);
+    CHECK(report.ends_with("line 49.\n```\n"));
+    CHECK(std::ranges::count(report, '\n') == 53);
+
+    app.ui.message = "Something else";
+    settle();
+    CHECK_FALSE(shows("Copy info for a report"));
+    click("OK");
+    CHECK((!app.ui.message && !app.ui.fault_report));
+}
+
+TEST_CASE_FIXTURE(InGame, "a notice has its time, and the hooks' marks follow the bottom screen") {
+    app.ui.message = "A message";
+    app.ui.notice = Notice{"A notice", now};
+    app.settings.show_fps = true;
+    hooks.report = {.marks = {{0, 0, 1}},
+                    .corner_text = "corner",
+                    .banner_text = "banner",
+                    .pointer = HookPointer{319, 239}};
+    run_frames(149);
+    for (const char* text : {"A message", "A notice", "60 fps", "corner", "banner"})
+        CHECK_MESSAGE(shows(text), text);
+    run_frames(2);
+    CHECK((!app.ui.notice && app.ui.message));
+
+    app.window.active_layout = display::Layout::bottom_only;
+    app.window.active_orientation = display::Orientation::east;
+    const UiFrame frame = gather_frame(app, {{960, 1280}, 2});
+    const TouchMark mark = frame.touch_marks.at(0), pointer = frame.pointer_mark.value().at;
+    CHECK(std::tuple(std::lround(mark.x), std::lround(mark.y), mark.pressed) == std::tuple(479, 1, true));
+    CHECK(std::tuple(std::lround(pointer.x), std::lround(pointer.y), pointer.pressed) ==
+          std::tuple(1, 639, false));
+    app.window.active_layout = display::Layout::top_only;
+    CHECK(gather_frame(app, canvas).touch_marks.empty());
+}
