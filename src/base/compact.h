@@ -175,7 +175,9 @@ public:
 
     enum class Failure : u8 { end_of_data, bad_varint, bad_flag, bad_utf8, bad_option, bad_value };
 
-    explicit CompactReader(std::span<const u8> bytes) : next(bytes.data()), end(next + bytes.size()) {}
+    /// Containers whose elements would take more than about `max_memory` bytes in all are a bad value.
+    explicit CompactReader(std::span<const u8> bytes, size_t max_memory = SIZE_MAX)
+        : next(bytes.data()), end(next + bytes.size()), memory_left(max_memory) {}
 
     template <FitsIn<u8> T> void byte(T& value) { value = static_cast<T>(fixed<u8>()); }
     void flag(bool& value) { value = zero_or_one(Failure::bad_flag); }
@@ -233,7 +235,10 @@ public:
     template <class Set, class Each = as::Record> void set(Set& set, Each each = {}) {
         using Element = typename Set::value_type;
         set.clear();
-        elements<Element>(varint(64), each, [&](Element&& element) { set.insert(std::move(element)); });
+        elements<Element>(varint(64), each, [&](Element&& element) {
+            charge(node_size);
+            set.insert(std::move(element));
+        });
     }
 
     /// Of two entries with one key the later stays.
@@ -241,6 +246,7 @@ public:
         using Entry = std::pair<typename Map::key_type, typename Map::mapped_type>;
         map.clear();
         elements<Entry>(varint(64), as::pair(key, value), [&](Entry&& entry) {
+            charge(node_size);
             map.insert_or_assign(std::move(entry.first), std::move(entry.second));
         });
     }
@@ -277,6 +283,13 @@ public:
 private:
     /// What a count alone may make the reader allocate, in bytes.
     static constexpr size_t max_reserved = 1 << 20;
+    /// What an entry of a set or a map takes besides its value.
+    static constexpr size_t node_size = 48;
+
+    void charge(size_t size) {
+        require(size <= memory_left);
+        memory_left -= std::min(size, memory_left);
+    }
 
     void fail(Failure failure);
     std::span<const u8> take(::u64 size);
@@ -310,12 +323,14 @@ private:
             T element{};
             each(*this, element);
             if (i >= possible) fail(Failure::end_of_data);
+            charge(sizeof element);
             if (ok()) keep(std::move(element));
         }
     }
 
     const u8* next;
     const u8* end;
+    size_t memory_left;
     std::optional<Failure> first_failure;
 };
 

@@ -4,7 +4,10 @@
 #include <cerrno>
 
 #ifdef _WIN32
+#include <io.h>
 #include <windows.h>
+#else
+#include <unistd.h>
 #endif
 
 #include "base/bytes.h"
@@ -51,6 +54,19 @@ Result<void> write_and_close(File file, std::span<const u8> bytes) {
     return {};
 }
 
+Result<void> write_through_to_disk(File file, std::span<const u8> bytes) {
+    if (!bytes.empty() && std::fwrite(bytes.data(), 1, bytes.size(), file.get()) != bytes.size())
+        return last_c_library_error();
+    if (std::fflush(file.get()) != 0) return last_c_library_error();
+#ifdef _WIN32
+    if (_commit(_fileno(file.get())) != 0) return last_c_library_error();
+#else
+    // Some file systems have no such thing, and say so.
+    if (fsync(fileno(file.get())) != 0 && errno != EINVAL) return last_c_library_error();
+#endif
+    return write_and_close(std::move(file), {});
+}
+
 Result<void> create_if_missing(const std::filesystem::path& path) {
     if (!path_exists(path)) TRY(open_file(path, "ab"));
     return {};
@@ -92,6 +108,15 @@ Result<void> write_file(const std::filesystem::path& path, std::span<const u8> b
 
 Result<void> write_file(const std::filesystem::path& path, std::string_view text) {
     return write_file(path, bytes_of(text));
+}
+
+Result<void> write_file_durably(const std::filesystem::path& path, std::span<const u8> bytes) {
+    auto file = open_file(path, "wb");
+    TRY(file);
+    const auto written = write_through_to_disk(std::move(*file), bytes);
+    std::error_code ignored;
+    if (!written) std::filesystem::remove(path, ignored);
+    return written;
 }
 
 Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to) {

@@ -33,6 +33,9 @@ Result<std::string> read_text_file(const std::filesystem::path& path);
 Result<void> write_file(const std::filesystem::path& path, std::span<const u8> bytes);
 Result<void> write_file(const std::filesystem::path& path, std::string_view text);
 
+/// Succeeds only when every byte is on the disk. A file that could not be written whole is removed.
+Result<void> write_file_durably(const std::filesystem::path& path, std::span<const u8> bytes);
+
 /// Moves `from` over `to`, which may exist.
 Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to);
 

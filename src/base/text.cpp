@@ -284,4 +284,12 @@ std::string duration_text(std::chrono::nanoseconds duration, int decimals) {
     return fmt::format("{:.{}f}{}", amount, decimals, units[unit]);
 }
 
+std::string duration_text(std::chrono::nanoseconds duration) {
+    std::string text = duration_text(duration, 9);
+    const size_t unit = text.find_last_of("0123456789") + 1;
+    const size_t last = text.find_last_not_of('0', unit - 1);
+    const size_t end = text[last] == '.' ? last : last + 1;
+    return text.erase(end, unit - end);
+}
+
 } // namespace base

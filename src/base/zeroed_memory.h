@@ -17,6 +17,10 @@ struct PageReleaser {
 /// Null for 0 bytes; throws `std::bad_alloc` like `new`.
 void* allocate_zeroed_pages(size_t bytes);
 
+/// A hint for memory that nothing has touched yet: where the system has pages of 2 MiB, one fault brings as
+/// much as 512 do otherwise.
+void prefer_large_pages(std::span<u8> fresh);
+
 template <class T> class ZeroedArray {
     static_assert(std::is_trivial_v<T>);
 
