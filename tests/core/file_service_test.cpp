@@ -264,7 +264,7 @@ TEST_CASE_FIXTURE(Files, "a hostile state reaches nothing outside the user folde
     }
     system.fs.archives[10] = {.id = ArchiveId::save_data, .root = victim};
     system.fs.archives[11] = {.id = ArchiveId::sd_card, .root = victim};
-    system.fs.rebind_user_dir(0xCD);
+    CHECK_FALSE(system.fs.rebind_user_dir(0xCD));
     CHECK(system.fs.archives[10].root.value() == in_user_dir("savedata/00000000000000CD"));
     CHECK(system.fs.archives[11].root.value() == in_user_dir("sdmc"));
 

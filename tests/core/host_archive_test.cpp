@@ -112,17 +112,23 @@ TEST_CASE_FIXTURE(HostArchive, "deleting does not follow a link out of the archi
 TEST_CASE("a saved path finds its place in this computer's user folder") {
     const std::filesystem::path user = "/new/user";
     const std::pair<const char*, const char*> cases[] = {
-        {"/new/user/anything/x", "anything/x"},
-        {"/old/data/user/savedata/000400000077A100", "savedata/000400000077A100"},
-        {"C:\\sdmc\\USER\\nand\\system-save\\X", "nand/system-save/X"},
-        {"/x/user/other/savedata/y", "savedata/y"},
+        {"/old/data/user/savedata/000400000077A100", "savedata/00000000000000CD"},
+        {"/new/user/savedata/1/other", "savedata/00000000000000CD/other"},
+        {"C:\\sdmc\\USER\\nand\\system-save\\2a", "nand/system-save/000000000000002A"},
+        {"/x/user/other/extdata/shared/7/y", "extdata/shared/0000000000000007/y"},
         {"/old/sdmc/a/../b", "sdmc/a/b"},
-        {"/new/user/../../etc", "etc"},
+        {"/new/user/anything/x", nullptr},
+        {"/new/user/savedata", nullptr},
+        {"/new/user/savedata/00000000000000CD.format", nullptr},
+        {"/new/user/extdata/shared", nullptr},
+        {"/new/user/../../etc", nullptr},
         {"/new/user/..", nullptr},
         {"/old/savedata/..", nullptr},
         {"/new/username/x", nullptr},
     };
-    for (const auto& [saved, tail] : cases)
-        CHECK(rebase_host_path(saved, user).value_or("none") == (tail ? user / tail : "none"));
-    CHECK(rebase_host_path("/user/kim/data/user/sdmc/a", "user") == "user/sdmc/a");
+    for (const auto& [saved, tail] : cases) {
+        const auto place = rebase_host_path(saved, user, 0xCD);
+        CHECK((place ? place->path : "none") == (tail ? user / tail : "none"));
+    }
+    CHECK(rebase_host_path("/user/kim/data/user/sdmc/a", "user", 0xCD)->path == "user/sdmc/a");
 }

@@ -57,10 +57,12 @@ std::optional<Path> append_plain_names(Path folder, std::span<const std::string>
     return folder;
 }
 
+bool is_named(const Elements& elements, size_t index, std::string_view name) {
+    return index < elements.size() && base::equal_ignoring_ascii_case(elements[index], name);
+}
+
 bool is_archive_folder_name(const Elements& elements, size_t index) {
-    const auto is = [&](size_t at, std::string_view name) {
-        return at < elements.size() && base::equal_ignoring_ascii_case(elements[at], name);
-    };
+    const auto is = [&](size_t at, std::string_view name) { return is_named(elements, at, name); };
     if (is(index, "extdata") || is(index, "savedata")) return index + 1 < elements.size();
     return is(index, "sdmc") || (is(index, "nand") && is(index + 1, "system-save"));
 }
@@ -74,6 +76,42 @@ std::optional<size_t> find_tail(const Elements& elements) {
     for (size_t index = 0; index < elements.size(); ++index)
         if (is_archive_folder_name(elements, index)) return index;
     return std::nullopt;
+}
+
+/// What follows the user folder in a saved path.
+std::optional<Elements> saved_tail(const Path& saved, const Path& user_dir) {
+    if (saved.native().size() > max_path_length) return std::nullopt;
+    const Elements elements = downward_elements(saved);
+    const Elements own = downward_elements(user_dir);
+    const bool is_own = saved.has_root_directory() == user_dir.has_root_directory() &&
+                        elements.size() > own.size() && std::equal(own.begin(), own.end(), elements.begin());
+    const auto start = is_own ? own.size() : find_tail(elements);
+    if (!start) return std::nullopt;
+    return Elements(elements.begin() + *start, elements.end());
+}
+
+struct ArchiveFolder {
+    ArchiveId archive;
+    Path folder;
+    /// How many elements below the user folder it lies.
+    size_t depth;
+};
+
+/// The folder is made anew from its id, so no other spelling of a name can lead elsewhere.
+std::optional<ArchiveFolder> archive_folder_of(const Elements& tail, const Path& user_dir, u64 program_id) {
+    const auto is = [&](size_t at, std::string_view name) { return is_named(tail, at, name); };
+    if (is(0, "sdmc")) return ArchiveFolder{ArchiveId::sd_card, sd_card_dir(user_dir), 1};
+
+    const bool shared = is(0, "extdata") && is(1, "shared"), system = is(0, "nand") && is(1, "system-save");
+    const size_t depth = shared || system ? 3 : 2;
+    const auto id = tail.size() >= depth ? base::parse_integer<u64>(tail[depth - 1], 16) : std::nullopt;
+    if (!id) return std::nullopt;
+    if (system) return ArchiveFolder{ArchiveId::system_save_data, system_save_dir(user_dir, *id), depth};
+    if (is(0, "savedata"))
+        return ArchiveFolder{ArchiveId::save_data, savedata_dir(user_dir, program_id), depth};
+    if (!is(0, "extdata")) return std::nullopt;
+    return ArchiveFolder{shared ? ArchiveId::shared_extra_data : ArchiveId::extra_data,
+                         extdata_dir(user_dir, *id, shared), depth};
 }
 
 } // namespace
@@ -114,15 +152,13 @@ FsOutcome<Path> host_archive_resolve(const Path& folder, std::string_view path) 
     return fs_result::invalid_path;
 }
 
-std::optional<Path> rebase_host_path(const Path& saved, const Path& user_dir) {
-    if (saved.native().size() > max_path_length) return std::nullopt;
-    const Elements elements = downward_elements(saved);
-    const Elements own = downward_elements(user_dir);
-    const bool is_own = saved.has_root_directory() == user_dir.has_root_directory() &&
-                        elements.size() > own.size() && std::equal(own.begin(), own.end(), elements.begin());
-    const auto tail = is_own ? own.size() : find_tail(elements);
-    if (!tail) return std::nullopt;
-    return append_plain_names(user_dir, std::span(elements).subspan(*tail));
+std::optional<ArchivePlace> rebase_host_path(const Path& saved, const Path& user_dir, u64 program_id) {
+    const auto tail = saved_tail(saved, user_dir);
+    const auto found = tail ? archive_folder_of(*tail, user_dir, program_id) : std::nullopt;
+    if (!found) return std::nullopt;
+    auto path = append_plain_names(found->folder, std::span(*tail).subspan(found->depth));
+    if (!path) return std::nullopt;
+    return ArchivePlace{found->archive, std::move(*path), tail->size() > found->depth};
 }
 
 } // namespace core

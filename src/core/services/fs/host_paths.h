@@ -8,6 +8,7 @@
 
 #include "base/environment.h"
 #include "core/services/fs/results.h"
+#include "core/services/fs/service.h"
 
 namespace core {
 
@@ -30,9 +31,17 @@ bool is_plain_host_name(std::string_view name, bool on_windows = base::on_window
 FsOutcome<std::filesystem::path> host_archive_resolve(const std::filesystem::path& folder,
                                                       std::string_view path);
 
+/// A place in one of the archives that the running title could have opened.
+struct ArchivePlace {
+    ArchiveId archive{};
+    std::filesystem::path path;
+    /// Otherwise `path` is the archive's own folder.
+    bool is_inside = false;
+};
+
 /// The place below `user_dir` of a path that may have been saved on another computer and another system.
-/// Nothing when no archive's folder can be made out in it.
-std::optional<std::filesystem::path> rebase_host_path(const std::filesystem::path& saved,
-                                                      const std::filesystem::path& user_dir);
+/// The save data of any title becomes that of the running one. Nothing above or beside the archives' folders.
+std::optional<ArchivePlace> rebase_host_path(const std::filesystem::path& saved,
+                                             const std::filesystem::path& user_dir, u64 program_id);
 
 } // namespace core

@@ -14,24 +14,32 @@ Handle new_session(Kernel& kernel, std::string_view name, u32 id) {
 
 std::optional<std::filesystem::path> rebind_root(const OpenArchive& archive,
                                                  const std::filesystem::path& user_dir, u64 program_id) {
-    if (auto rebased = rebase_host_path(*archive.root, user_dir)) return rebased;
     if (archive.id == ArchiveId::sd_card) return sd_card_dir(user_dir);
     if (archive.id == ArchiveId::save_data) return savedata_dir(user_dir, program_id);
-    return std::nullopt;
+    const auto place = rebase_host_path(*archive.root, user_dir, program_id);
+    if (!place || place->is_inside || place->archive != archive.id) return std::nullopt;
+    return place->path;
 }
 
 } // namespace
 
-void FsService::rebind_user_dir(u64 program_id) {
+bool FsService::rebind_user_dir(u64 program_id) {
+    bool all_placed = true;
     save_archive_was_open = false;
     for (auto& [handle, archive] : archives) {
         save_archive_was_open |= archive.id == ArchiveId::save_data;
-        if (archive.root) archive.root = rebind_root(archive, user_dir, program_id);
+        if (!archive.root) continue;
+        archive.root = rebind_root(archive, user_dir, program_id);
+        all_placed &= archive.root.has_value();
     }
     for (auto& [id, file] : files) {
-        if (auto* host = std::get_if<file_source::HostFile>(&file.source))
-            host->path = rebase_host_path(host->path, user_dir).value_or("");
+        auto* host = std::get_if<file_source::HostFile>(&file.source);
+        if (!host) continue;
+        const auto place = rebase_host_path(host->path, user_dir, program_id);
+        host->path = place && place->is_inside ? place->path : "";
+        all_placed &= !host->path.empty();
     }
+    return all_placed;
 }
 
 u32 register_open_file(FsService& service, OpenFile file) {

@@ -113,9 +113,9 @@ struct FsService {
     /// In a loaded state: the title then expects save data, although this computer may have none.
     bool save_archive_was_open = false;
 
-    /// Call after loading a state, whose paths are another computer's and may be hostile. Every one of them
-    /// ends up below `user_dir` or is dropped.
-    void rebind_user_dir(u64 program_id);
+    /// For a loaded state, whose paths are another computer's and may be hostile. Every one of them ends up
+    /// where the title itself could have opened it, or is dropped: then the answer is false.
+    bool rebind_user_dir(u64 program_id);
 };
 
 /// For all three kinds of session.
