@@ -4,11 +4,14 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
-#include "base/types.h"
+#include "base/result.h"
 
 namespace core {
+
+struct System;
 
 /// FCRAM, VRAM, DSP RAM and AXI WRAM, in that order.
 inline constexpr size_t state_region_count = 4;
@@ -24,5 +27,12 @@ struct RawPartsState {
     /// Uncompressed, and shared so that the hooks can keep them after the state is gone.
     std::array<std::shared_ptr<const std::vector<u8>>, state_region_count> regions;
 };
+
+/// Buffers of the right size are filled on several cores; any other is replaced.
+base::Result<RawPartsState> capture_raw_parts_state(System& system,
+                                                    std::optional<RegionBuffers> reusable = {});
+
+/// Checks as `load_state` does. A state that is refused has changed nothing.
+base::Result<void> load_raw_parts_state(System& system, const RawPartsState& state);
 
 } // namespace core

@@ -3,13 +3,13 @@
 #include "base/log/logger.h"
 #include "base/machine.h"
 #include "core/console.h"
+#include "core/version.h"
 #include "frontend/settings/settings.h"
 
 namespace frontend {
 
 namespace {
 
-constexpr std::string_view version = "v0.2.32";
 constexpr size_t max_log_lines = 40;
 constexpr char unknown[] = "unknown";
 
@@ -39,7 +39,7 @@ std::string problem_report(std::string_view name, const core::System& system) {
     add("OS", base::system_name());
     add("CPU", base::processor_name().value_or(unknown));
     add("GPU", log.gpu_name.value_or(unknown));
-    add("Morvek version", version);
+    add("Morvek version", fmt::format("v{}", core::version));
     add("Recompiled", runs_recompiled_code(system) ? "yes" : "no");
     add("Status", "");
     add("What happens", "");

@@ -92,7 +92,7 @@ void add_immediate_attribute(Gpu& gpu, const Vec4& value) {
         return;
     }
     gpu.immediate_attribute = 0;
-    if (gpu.immediate_vertices.size() == max_immediate_vertices) return;
+    if (gpu.immediate_vertices.size() >= max_immediate_vertices) return;
     gpu.immediate_vertices.push_back(gpu.immediate_vertex);
     if (gpu.immediate_vertices.size() == max_immediate_vertices)
         gpu_log.warn("an immediate draw has reached {} vertices; dropping the rest", max_immediate_vertices);

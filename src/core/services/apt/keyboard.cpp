@@ -23,7 +23,6 @@ namespace field {
 constexpr u32 last_button = 0x004, valid_input = 0x008, max_length = 0x020, labels = 0x026, hint = 0x090;
 constexpr u32 initial_text_offset = 0x120, result = 0x138, text_offset = 0x144, text_length = 0x148;
 } // namespace field
-constexpr size_t smallest_config = 332;
 constexpr size_t label_units = 17, hint_units = 65;
 constexpr u64 max_length_without_memory = 64;
 
@@ -111,7 +110,7 @@ bool keyboard_text_acceptable(const KeyboardRequest& request, std::string_view t
 }
 
 void keyboard_applet_start(System& system, std::vector<u8> config, std::optional<ObjectId> text_memory) {
-    config.resize(std::max(config.size(), smallest_config));
+    config.resize(std::max(config.size(), min_keyboard_config_size));
     auto request = read_request(system.memory, config, find_block(system.kernel, text_memory));
     logger.info("keyboard: a title asks for text, {}", debug_text(request));
     system.apt.keyboard = {std::move(request), std::move(config), text_memory};

@@ -12,6 +12,9 @@ namespace core {
 
 struct System;
 
+/// A shorter configuration block is filled up with zeros.
+inline constexpr size_t min_keyboard_config_size = 332;
+
 /// Which texts the title accepts.
 enum class ValidInput : u8 { Anything, NotEmpty, NotEmptyNotBlank, NotBlank, FixedLength };
 

@@ -56,6 +56,9 @@ struct QueuedBuffer {
     u32 data_address() const { return address & ~3u; }
 };
 
+/// A title may go on announcing buffers to a voice that never plays them.
+inline constexpr size_t max_voice_queue_length = 4096;
+
 /// A voice's share in each channel of one bus.
 using BusGains = std::array<f32, dsp_bus_channels>;
 

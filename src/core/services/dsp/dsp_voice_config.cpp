@@ -52,9 +52,6 @@ constexpr u32 address = 0, length = 4, history = 10, history_valid = 14, looping
 constexpr u32 size = 20, count = 4;
 } // namespace entry
 
-// A title may go on announcing buffers to a voice that never plays them.
-constexpr size_t max_queue_length = 4096;
-
 struct VoiceConfig {
     memory::Memory& memory;
     u32 start;
@@ -149,11 +146,12 @@ void resize_playing_buffer(DspVoice& voice, u32 length) {
 void enqueue(DspVoice& voice, QueuedBuffer buffer) {
     buffer.format = voice.format;
     buffer.stereo = voice.stereo;
-    if (voice.queue.size() >= max_queue_length) {
+    if (voice.queue.size() >= max_voice_queue_length) {
         const auto unplayed = std::ranges::find(voice.queue, false, &QueuedBuffer::played);
         voice.queue.erase(unplayed != voice.queue.end() ? unplayed : voice.queue.begin());
-    } else if (voice.queue.size() + 1 == max_queue_length) {
-        logger.warn("dsp: a voice has {} buffers queued; from now on the oldest give way", max_queue_length);
+    } else if (voice.queue.size() + 1 == max_voice_queue_length) {
+        logger.warn("dsp: a voice has {} buffers queued; from now on the oldest give way",
+                    max_voice_queue_length);
     }
     voice.queue.push_back(buffer);
 }

@@ -17,8 +17,8 @@ namespace {
 constexpr u32 block_size = 0x2B0;
 
 enum HidEvent : size_t { pad_or_touch_1, pad_or_touch_2, accelerometer_ready, gyroscope_ready };
-constexpr const char* event_names[] = {"HID:PadOrTouch1", "HID:PadOrTouch2", "HID:Accelerometer",
-                                       "HID:Gyroscope", "HID:DebugPad"};
+constexpr const char* event_names[hid_event_count] = {"HID:PadOrTouch1", "HID:PadOrTouch2",
+                                                      "HID:Accelerometer", "HID:Gyroscope", "HID:DebugPad"};
 
 /// One ring of the block. `current` is where its newest values stand a second time.
 struct Section {

@@ -11,6 +11,8 @@
 
 namespace core {
 
+inline constexpr size_t hid_event_count = 5;
+
 struct HidState {
     std::optional<Handle> shared_memory;
     /// Set by the kernel when the title maps the block; nothing is written before.

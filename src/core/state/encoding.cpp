@@ -1,0 +1,51 @@
+// The machine state as one record. The only file that compiles the lists of fields.
+#include "core/state/machine_state.h"
+#include "core/state/records/records.h"
+
+#include "core/system.h"
+
+namespace core {
+
+namespace {
+
+/// What the decoded lists may take. One byte of input can stand for an element of a hundred.
+constexpr size_t max_decoded_size = 128 << 20;
+
+constexpr auto machine_state = [](auto& a, auto& state) {
+    std::apply([&](auto&... part) { (fields(a, part), ...); }, leading_parts(state.parts));
+    a.seq(state.open_files);
+    fields(a, state.parts.modules);
+    fields(a, state.parts.ldr_ro);
+    fields(a, state.gpu);
+    fields(a, state.memory_map);
+    fields(a, state.run_state);
+};
+
+base::Result<std::vector<u8>> encode(const auto& state) {
+    auto bytes = base::encode_compact(state, machine_state);
+    if (!bytes) return base::fail("the state could not be written, {}", bytes.error());
+    if (bytes->size() > max_machine_state_size)
+        return base::fail("the state could not be written, it is too large");
+    return bytes;
+}
+
+} // namespace
+
+base::Result<std::vector<u8>> encode_machine_state(const MachineStateView& state) {
+    return encode(state);
+}
+
+base::Result<std::vector<u8>> encode_machine_state(const MachineState& state) {
+    return encode(state);
+}
+
+base::Result<MachineState> decode_machine_state(std::span<const u8> bytes) {
+    base::CompactReader reader(bytes, max_decoded_size);
+    MachineState state;
+    machine_state(reader, state);
+    if (const auto read = reader.finish(); !read)
+        return base::fail("the state could not be read, {}", read.error());
+    return state;
+}
+
+} // namespace core

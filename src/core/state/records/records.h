@@ -1,0 +1,13 @@
+// This folder lists the fields of every saved record once, for writing and reading alike, in the terms of
+// base/compact.h. Files and peers rely on each byte: a field that is added, moved or widened makes a new
+// version of the format.
+#pragma once
+
+#include "core/state/records/gpu.h"
+#include "core/state/records/input.h"
+#include "core/state/records/kernel.h"
+#include "core/state/records/pictures.h"
+#include "core/state/records/services.h"
+#include "core/state/records/sound.h"
+#include "core/state/records/tail.h"
+#include "core/state/records/wireless.h"

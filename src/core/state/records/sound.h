@@ -1,0 +1,121 @@
+// The saved records of the sound processor and of the microphone.
+#pragma once
+
+#include "core/services/dsp/dsp_service.h"
+#include "core/services/mic.h"
+#include "core/state/records/terms.h"
+
+namespace core {
+
+namespace saved {
+inline constexpr auto samples = base::as::array(base::as::z16);
+inline constexpr auto sums = base::as::array(base::as::z32);
+} // namespace saved
+
+template <class A, Like<SimpleFilter> T> void fields(A& a, T& filter) {
+    a.z32(filter.b0);
+    a.z32(filter.a1);
+    saved::sums(a, filter.last_output);
+}
+
+template <class A, Like<BiquadFilter> T> void fields(A& a, T& filter) {
+    saved::all(a, base::as::z32, filter.b0, filter.b1, filter.b2);
+    saved::sums(a, filter.a);
+    a.array(filter.inputs, saved::sums);
+    a.array(filter.outputs, saved::sums);
+}
+
+template <class A, Like<QueuedBuffer> T> void fields(A& a, T& buffer) {
+    a.u32(buffer.address);
+    a.u32(buffer.length);
+    a.tag(buffer.format, SampleFormat::Adpcm);
+    a.flag(buffer.stereo);
+    a.flag(buffer.looping);
+    a.u16(buffer.buffer_id);
+    a.opt(buffer.adpcm_history, saved::samples);
+    a.flag(buffer.from_queue);
+    a.u32(buffer.start_position);
+    a.flag(buffer.played);
+}
+
+template <class A, Like<AdpcmCache> T> void fields(A& a, T& cache) {
+    a.bytes(cache.encoded);
+    a.u64(cache.sample_count);
+    saved::all(a, saved::samples, cache.coefficients, cache.history_before, cache.history_after);
+}
+
+template <class A, Like<StereoSample> T> void fields(A& a, T& sample) {
+    a.z16(sample.left);
+    a.z16(sample.right);
+}
+
+template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
+    a.flag(voice.enabled);
+    a.u16(voice.sync);
+    a.f64(voice.rate);
+    a.tag(voice.format, SampleFormat::Adpcm);
+    a.flag(voice.stereo);
+    a.tag(voice.interpolation, VoiceInterpolation::Off);
+    a.opt(voice.simple_filter);
+    a.opt(voice.biquad_filter);
+    a.array(voice.gains, saved::floats);
+    a.array(voice.previous_gains, base::as::opt(saved::floats));
+    saved::all(a, saved::samples, voice.adpcm_coefficients, voice.adpcm_history);
+
+    a.seq(voice.queue);
+    a.opt(voice.current);
+    a.seq(voice.decoded, base::as::z16);
+    a.opt(voice.adpcm_cache);
+    a.u32(voice.samples_left);
+    a.u32(voice.buffer_length);
+    a.f64(voice.position_fraction);
+
+    a.u16(voice.current_buffer_id);
+    a.u16(voice.previous_buffer_id);
+    a.flag(voice.buffer_changed);
+    a.u32(voice.play_position);
+    a.seq(voice.frame_output);
+    a.flag(voice.ended_at_frame_end);
+}
+
+template <class A, Like<DspMixer> T> void fields(A& a, T& mixer) {
+    using AllSamples = std::array<i32, dsp_bus_count * dsp_bus_channels * dsp_frame_length>;
+    saved::floats(a, mixer.volumes);
+    a.array(mixer.aux_enabled, base::as::flag);
+    a.tag(mixer.output, DspOutput::Stereo);
+    saved::recast<AllSamples>(base::as::seq(base::as::z32))(a, mixer.mix);
+}
+
+template <class A, Like<DspState> T> void fields(A& a, T& dsp) {
+    a.flag(dsp.component_loaded);
+    a.flag(dsp.running);
+    a.opt(dsp.semaphore_event, base::as::u32);
+    a.seq(dsp.interrupt_events, base::as::u32);
+    a.u32(dsp.semaphore_mask);
+    a.u32(dsp.semaphore_value);
+    a.array(dsp.pipes, base::as::bytes);
+    a.seq(dsp.voices);
+    fields(a, dsp.mixer);
+}
+
+template <class A, Like<MicSampling> T> void fields(A& a, T& sampling) {
+    a.byte(sampling.encoding);
+    a.byte(sampling.rate);
+    a.u32(sampling.offset);
+    a.u32(sampling.size);
+    a.flag(sampling.looped);
+    a.u32(sampling.position);
+    a.u64(sampling.next_sample);
+}
+
+template <class A, Like<MicState> T> void fields(A& a, T& mic) {
+    a.opt(mic.shared_memory, base::as::u32);
+    a.u32(mic.shared_memory_size);
+    a.opt(mic.sampling);
+    a.byte(mic.gain);
+    saved::all(a, base::as::flag, mic.power, mic.clamp, mic.allowed_with_shell_closed);
+    a.u32(mic.client_version);
+    a.opt(mic.buffer_full_event, base::as::u32);
+}
+
+} // namespace core

@@ -1,0 +1,27 @@
+// The whole running console as one string of bytes, and back. Called on the main thread, between frames. What
+// is loaded may come from a peer and be made to do harm: a state that is refused has changed nothing.
+//
+//   save_state.h     the file: header, machine state, four memories    raw_parts.h     the same in buffers
+//   container.h      what those two share                              packed_block.h  their compression
+//   machine_state.h  all but the memories: capture, check, restore     regions.h       the memories
+//   open_files.h, memory_map.h  its two parts that hold pointers       records/        its bytes
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "base/result.h"
+
+namespace core {
+
+struct System;
+
+/// How a file holds the four memories.
+enum class StateRegions : u8 { compressed, raw };
+
+base::Result<std::vector<u8>> save_state(System& system, StateRegions regions);
+
+/// Takes only what this version saved from the same title on the same model, on any computer.
+base::Result<void> load_state(System& system, std::span<const u8> file);
+
+} // namespace core

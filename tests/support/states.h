@@ -1,0 +1,31 @@
+// For tests of saved states: what a stretch of a title's run comes to, and states to change by hand.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "core/state/machine_state.h"
+#include "core/state/raw_parts.h"
+
+/// Runs the frames with an input that depends on the console's frame count. Gives what the title has printed
+/// since it started, and checksums of the sound and of the top screen in every one of these frames.
+std::string play_frames(core::System& system, u32 frames);
+
+/// The cycle count and a checksum of each of the four memories.
+std::string memory_digest(core::System& system);
+
+/// Gives the services that our titles leave alone something to save, with another number in every field.
+/// tests/program/test_states.py knows these numbers.
+void furnish_services(core::System& system);
+
+std::vector<u8> packed(std::span<const u8> bytes);
+core::MachineState decoded_state(core::System& system);
+
+/// `base` with the machine state of the console, after a change.
+core::RawPartsState forged_state(core::System& system, core::RawPartsState base,
+                                 const std::function<void(core::MachineState&)>& change);
+
+/// The sentence, or "" for a success.
+template <class T> std::string refusal(const base::Result<T>& result) {
+    return result ? "" : result.error().message;
+}
