@@ -19,6 +19,7 @@
 #include "frontend/multiplayer/state.h"
 #include "frontend/running_game.h"
 #include "frontend/settings/settings.h"
+#include "frontend/states/memory_trace.h"
 #include "frontend/ui/pickers.h"
 #include "frontend/ui/state.h"
 #include "frontend/window/state.h"
@@ -46,6 +47,7 @@ struct App {
     WindowState window;
     Pacing pacing;
     HookDisplay hook_display;
+    MemoryTrace memory_trace;
     HeldInput held;
     Gamepads gamepads;
     /// Nothing when no sound is wanted, or none can be had.

@@ -11,6 +11,7 @@
 #include "frontend/boot/recording.h"
 #include "frontend/input/gui_events.h"
 #include "frontend/multiplayer/rooms.h"
+#include "frontend/states/slots.h"
 #include "frontend/window/size.h"
 #include "fs/title.h"
 
@@ -125,6 +126,7 @@ base::Result<void> start_initial_game(App& app) {
         TRY(start_game(app, *app.args.game_path));
     }
     if (app.args.profile && app.game) start_profile(*app.game->system);
+    load_debug_state(app);
     return {};
 }
 

@@ -7,6 +7,7 @@
 #include "frontend/frame/emulate.h"
 #include "frontend/frame/housekeeping.h"
 #include "frontend/input/keyboard_pad.h"
+#include "frontend/states/hand_off.h"
 #include "frontend/ui/pass.h"
 
 namespace frontend {
@@ -73,10 +74,12 @@ bool hooks_hold_frame(App& app, const core::PadInput& input) {
 }
 
 void advance_title(App& app) {
+    load_state_from_peer(app);
     const core::PadInput input = player_input(app);
     if (!hooks_supply_frame(app, input)) {
         if (hooks_hold_frame(app, input)) return;
         emulate_frame(app, input);
+        capture_state_for_peer(app);
     }
     app.held.keyboard_pad.fresh = {};
 }

@@ -64,6 +64,7 @@ void emulate_frame(App& app, core::PadInput input) {
     input = next_input(game, input);
     begin_frame(game, hooked ? app.hooks->filter_input(guest_memory(system), input) : input);
     const core::StepOutcome outcome = run_frame(system);
+    trace_memory(app.memory_trace, guest_memory(system), game.frame_number);
     if (hooked) show_frame_to_hooks(app, system);
     ++game.fps_frames;
     game.fps = take_rate(game.fps_frames, game.fps_since, app.clock.now()).value_or(game.fps);

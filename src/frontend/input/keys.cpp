@@ -7,6 +7,7 @@
 #include "frontend/input/gui_events.h"
 #include "frontend/input/keyboard_pad.h"
 #include "frontend/input/pointer.h"
+#include "frontend/states/slots.h"
 #include "frontend/window/size.h"
 
 namespace frontend {
@@ -89,6 +90,8 @@ void run_window_hotkey(App& app, Key key) {
         app.pacing.paused = !app.pacing.paused;
         logger.info("{}", app.pacing.paused ? "paused" : "resumed");
         break;
+    case Key::F5: save_state_slot(app); break;
+    case Key::F8: load_state_slot(app); break;
     case Key::F9: switch_layout_hotkey(app, layout_after(layout)); break;
     case Key::F10:
         if (layout == display::Layout::top_only) switch_layout_hotkey(app, display::Layout::bottom_only);

@@ -10,6 +10,7 @@
 #include "frontend/library/upkeep.h"
 #include "frontend/multiplayer/download_play.h"
 #include "frontend/multiplayer/rooms.h"
+#include "frontend/states/slots.h"
 #include "frontend/ui/problem_report.h"
 #include "frontend/window/size.h"
 #include "platform/clipboard.h"
@@ -110,6 +111,14 @@ void run(App& app, CancelWaitingRecompiles) {
 }
 
 // Save states
+
+void run(App& app, SaveState) {
+    save_state_slot(app);
+}
+
+void run(App& app, LoadState) {
+    load_state_slot(app);
+}
 
 // Rooms
 

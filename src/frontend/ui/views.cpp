@@ -2,6 +2,7 @@
 
 #include "core/cheats/cheat.h"
 #include "frontend/app.h"
+#include "frontend/states/slots.h"
 #include "frontend/window/size.h"
 
 namespace frontend {
@@ -55,6 +56,8 @@ void add_game(UiFrame& frame, const App& app) {
     frame.corner_text = app.hook_display.corner_text;
     frame.banner_text = app.hook_display.banner_text;
     if (app.ui.cheats_open) frame.cheat_rows = cheat_rows_of(*app.game->system);
+    if (const auto age = app.ui.menu_open ? state_slot_age(app) : std::nullopt)
+        frame.state_slot_age = state_age_text(*age);
 }
 
 } // namespace

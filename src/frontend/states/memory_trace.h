@@ -1,0 +1,24 @@
+// For whoever looks for a title's variables: with YRB_COOP_MEM_TRACE set, the words of guest memory that have
+// changed are written to a file in the working directory, once in 60 frames.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "base/types.h"
+
+namespace memory {
+struct Memory;
+}
+
+namespace frontend {
+
+/// The two traced regions as they were last time. They outlast a title.
+struct MemoryTrace {
+    std::array<std::vector<u8>, 2> snapshots;
+};
+
+/// After every emulated frame.
+void trace_memory(MemoryTrace& trace, memory::Memory& memory, u64 frame_number);
+
+} // namespace frontend
