@@ -1,4 +1,6 @@
 // A room and its members over real sockets, with members that lie, flood and stall among them.
+#include <map>
+
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"

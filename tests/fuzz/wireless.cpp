@@ -54,7 +54,8 @@ void check_bounds(const System& system) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-    static BareConsole console;
+    // Any small file will do as the child.
+    static BareConsole console({.dlp_child_file = __FILE__});
     System& system = console.system;
     DlpGuest guest(make_link());
     set_room_link(system, make_link());
