@@ -7,6 +7,7 @@
 #include "support/clicking.h"
 #include "support/library_scenes.h"
 #include "support/pictures.h"
+#include "support/room_scene.h"
 #include "support/vulkan_window.h"
 
 using namespace frontend;
@@ -85,6 +86,20 @@ struct Tour : Clicking {
         click("Close");
     }
 
+    void through_a_room() {
+        click("Multiplayer");
+        stop_at("multiplayer");
+        stage([](UiFrame& frame) { frame.joining_room = true; });
+        stop_at("joining");
+        RoomView room = made_up_room();
+        stage([&](UiFrame& frame) { frame.room_view = room; });
+        stop_at("room");
+        room.download_play = DownloadView{"Downloading the game.", 0.4f};
+        stop_at("download");
+        click("Close");
+        stage();
+    }
+
     void over_a_game() {
         boot("cube");
         for (int frame = 0; frame < 20; ++frame) core::run_frame(*app.game->system);
@@ -126,6 +141,7 @@ std::vector<Stop> tour_on(gui::Canvas canvas) {
     Tour tour(canvas);
     tour.through_the_library();
     tour.through_the_settings();
+    tour.through_a_room();
     tour.over_a_game();
     return std::move(tour.stops);
 }

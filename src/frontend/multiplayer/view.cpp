@@ -21,8 +21,7 @@ OfferRow offer_row(const core::DlpOfferEntry& entry, std::span<const core::Membe
                    const LibraryState& library) {
     const core::Offer& offer = entry.offer;
     const auto host = std::ranges::find(members, entry.host, &core::Member::mac);
-    OfferRow row{.child = offer.child,
-                 .title = fmt::format("{:016X}", offer.child),
+    OfferRow row{.title = fmt::format("{:016X}", offer.child),
                  .host = host != members.end() ? core::printable(host->nickname) : "someone",
                  .guests = offer.guests,
                  .most = offer.most,

@@ -21,7 +21,6 @@ struct MemberRow {
 };
 
 struct OfferRow {
-    u64 child = 0;
     std::string title;
     /// The nickname of the member who offers it.
     std::string host;

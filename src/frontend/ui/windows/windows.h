@@ -25,6 +25,7 @@ void show_game_overlay(UiFrame& frame);
 
 void show_settings(UiFrame& frame);
 void show_per_game_settings(UiFrame& frame);
+void show_multiplayer(UiFrame& frame);
 void show_cheats(UiFrame& frame);
 
 /// The title's software keyboard.

@@ -1,0 +1,7 @@
+// A room that exists only as data, for showing the Multiplayer window all that it can show.
+#pragma once
+
+#include "frontend/multiplayer/view.h"
+
+/// Hosted here. Of its three offers the second is full, and the third has neither name nor icon.
+frontend::RoomView made_up_room();
