@@ -83,3 +83,12 @@ TEST_CASE("lower case knows every script, the dotted I and the sigma that ends a
     CHECK(base::unicode_lower("İI") == "i\u0307i");
     CHECK(base::unicode_lower("ΟΔΟΣ ΣΑΣ. Σ ΑΣ'Α") == "οδος σας. σ ασ'α");
 }
+
+TEST_CASE("a duration has just the decimals that it needs") {
+    using namespace std::chrono_literals;
+    CHECK(base::duration_text(0ns) == "0ns");
+    CHECK(base::duration_text(830ns) == "830ns");
+    CHECK(base::duration_text(14'032'600ns) == "14.0326ms");
+    CHECK(base::duration_text(2500ms) == "2.5s");
+    CHECK(base::duration_text(100s) == "100s");
+}

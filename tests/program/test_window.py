@@ -129,6 +129,20 @@ class WindowTest(MorvekCase):
         self.quit()
         self.assertIn('layout = "side_by_side"', self.settings.read_text())
 
+    def test_a_slot_takes_the_title_back_also_after_a_restart(self):
+        self.start_display()
+        self.start_marks()
+        self.do(f"keydown {KEY_A}", "buttons 800")
+        self.do("key F5", "saved the state to ")
+        self.do(f"keyup {KEY_A}", "buttons 0")
+        self.quit()
+
+        # The title in the slot last saw the button held.
+        self.start_marks()
+        self.do("key F8", "buttons 0")
+        self.expect_picture({(1, 1): RED, (398, 1): GREEN})
+        self.quit()
+
     def test_without_a_vulkan_driver_opengl_shows_the_screens(self):
         self.start_display()
         self.start("--mute", "--rasterizer", "software", TITLES / "marks.cxi", VK_LOADER_DRIVERS_SELECT="none")

@@ -15,6 +15,7 @@ TEST_CASE("after a load, recompiled code follows the state's modules and its cha
     CodeRegistry& registry = system->recompiled.registry.value();
     const auto saved = [&] { return *save_state(*system, StateRegions::compressed); };
     const auto churn = [&] { return system->modules.loaded.back().named_exports.at("churn"); };
+    const auto is_native = [&](u32 address) { return lookup_entry(registry, address) != nullptr; };
 
     play_frames(*system, 20);
     const std::vector<u8> plain = saved();
@@ -32,14 +33,14 @@ TEST_CASE("after a load, recompiled code follows the state's modules and its cha
     const std::string patched_course = play_frames(*system, 30);
 
     REQUIRE(load_state(*system, plain));
-    CHECK(lookup_entry(registry, first_place));
-    CHECK_FALSE(lookup_entry(registry, second_place));
-    CHECK(lookup_entry(registry, mix));
+    CHECK(is_native(first_place));
+    CHECK_FALSE(is_native(second_place));
+    CHECK(is_native(mix));
     CHECK(play_frames(*system, 110) == plain_course);
 
     REQUIRE(load_state(*system, plain));
     REQUIRE(load_state(*system, patched));
-    CHECK(lookup_entry(registry, second_place));
-    CHECK_FALSE(lookup_entry(registry, mix));
+    CHECK(is_native(second_place));
+    CHECK_FALSE(is_native(mix));
     CHECK(play_frames(*system, 30) == patched_course);
 }

@@ -177,3 +177,26 @@ TEST_CASE_FIXTURE(Playing, "the hooks hear of a state that could not be loaded o
     CHECK_FALSE(line.wants_state);
     CHECK_FALSE(line.file);
 }
+
+TEST_CASE_FIXTURE(Playing, "the memory trace lists the words that changed in 60 frames, 128 of each region") {
+    const ScopedVariable trace("YRB_COOP_MEM_TRACE", "1");
+    const auto working_directory = std::filesystem::current_path();
+    std::filesystem::current_path(folder.path);
+    boot("marks");
+    memory::Memory& memory = system().memory;
+    memory.map_physical(0x16000000, 0x22000000, 0x1000, memory::permission::read_write, {});
+    memory.map_physical(0x01000000, 0x22001000, 0x1000, memory::permission::read_write, {});
+    run_frames(60);
+    memory.write_bytes(0x16000010, std::vector<u8>(4 * 200, 0xAB));
+    bus_write32(memory, 0x01000000, 1);
+    run_frames(60);
+    std::filesystem::current_path(working_directory);
+
+    CHECK(*base::read_text_file(folder / "coop_emulation_frames.log") == "frame=60\nframe=120\n");
+    const std::string text = *base::read_text_file(folder / "coop_memory_trace.log");
+    const auto lines = base::split_lines(text);
+    CHECK(lines.at(0) == "frame=120 addr=0x16000010 old=0x00000000 new=0xABABABAB");
+    CHECK(lines.at(127).starts_with("frame=120 addr=0x1600020C"));
+    CHECK(lines.at(128).starts_with("low "));
+    CHECK(lines.back() == "low frame=120 addr=0x01000000 old=0x00000000 new=0x00000001");
+}
