@@ -92,7 +92,8 @@ void present_once(App& app) {
 
 void present(App& app, bool runs, bool late) {
     const bool blocking = app.window.presenter && is_blocking(*app.window.presenter);
-    if (skips_presentation(app.pacing, app.clock.now(), runs && late && blocking)) return;
+    const bool slow = app.window.presenter && holds_up_title(*app.window.presenter);
+    if (skips_presentation(app.pacing, app.clock.now(), runs && late && slow)) return;
     present_once(app);
 
     // That was the picture in between; the title's own follows half a frame later.

@@ -52,6 +52,11 @@ bool is_blocking(const Presenter& presenter) {
     return vulkan ? vulkan->presents_fifo() : std::holds_alternative<GlBackend>(presenter.backend);
 }
 
+bool holds_up_title(const Presenter& presenter) {
+    const auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend);
+    return is_blocking(presenter) || (vulkan && vulkan->is_software());
+}
+
 std::shared_ptr<display::RendererDevice> shared_device(const Presenter& presenter) {
     const auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend);
     return vulkan ? vulkan->shared_device() : nullptr;

@@ -31,6 +31,9 @@ std::string_view backend_name(const Presenter& presenter);
 /// Whether `present_frame` waits for the display.
 bool is_blocking(const Presenter& presenter);
 
+/// Whether `present_frame` makes a late title later still: it waits, or the processor does its drawing.
+bool holds_up_title(const Presenter& presenter);
+
 /// The device on which a hardware renderer's images need no copy to be shown, if there is one.
 std::shared_ptr<display::RendererDevice> shared_device(const Presenter& presenter);
 

@@ -210,6 +210,10 @@ bool VulkanPresenter::presents_fifo() const {
     return objects->swapchain.presents_fifo;
 }
 
+bool VulkanPresenter::is_software() const {
+    return objects->device.properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU;
+}
+
 std::shared_ptr<RendererDevice> VulkanPresenter::shared_device() const {
     return objects->opened->shared;
 }

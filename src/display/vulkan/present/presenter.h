@@ -36,6 +36,9 @@ public:
     /// Whether `present` waits for the display.
     bool presents_fifo() const;
 
+    /// Whether the processor does the drawing, as in most virtual machines.
+    bool is_software() const;
+
     /// For the hardware renderer, whose images can then be presented as they are. Null with
     /// MORVEK_COPY_SCREENS, or when the GPU that presents is not enough for the renderer.
     std::shared_ptr<RendererDevice> shared_device() const;
