@@ -4,9 +4,12 @@
 
 #include "base/environment.h"
 #include "base/files.h"
+#include "support/kept_library.h"
 
 VirtualDisplay::VirtualDisplay() {
     if (base::on_windows) return;
+    keep_library_loaded("libX11.so.6");
+    keep_library_loaded("libdbus-1.so.3");
     // Without a socket in the file system, a server that is killed leaves nothing behind.
     const std::string command = fmt::format(
         "exec Xvfb -displayfd 3 -noreset -nolisten unix -nocursor -screen 0 {}x{}x24 -fbdir . 3>number",

@@ -8,6 +8,7 @@
 
 #include "base/environment.h"
 #include "display/vulkan/owned.h"
+#include "support/kept_library.h"
 
 namespace {
 
@@ -72,11 +73,19 @@ PFN_vkVoidFunction look_up(VkInstance instance, const char* name) {
 
 } // namespace
 
+/// The layer keeps its record of each presentation for good, and the desktop's bus a buffer. An object of
+/// ours that is not destroyed is still found: the layer reports it.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libVkLayer_khronos_validation\nleak:libdbus-1";
+}
+
 ValidatedVulkan::ValidatedVulkan() {
     REQUIRE(display::load_vulkan());
     loader_look_up = std::exchange(vkGetInstanceProcAddr, look_up);
     loader_create_instance = vkCreateInstance;
     if (base::on_windows) return;
+    keep_library_loaded("libvulkan_lvp.so");
+    keep_library_loaded("libVkLayer_khronos_validation.so");
     vkCreateInstance = create_validated_instance;
     replace_instance_function("vkDestroyInstance", destroy_validated_instance);
 }
