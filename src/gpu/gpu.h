@@ -35,6 +35,7 @@
 namespace gpu {
 
 class DrawQueue;
+class PreparedDraws;
 class Renderer;
 struct VertexWorkspace;
 
@@ -101,6 +102,11 @@ struct Gpu {
     DrawQueue* draw_queue = nullptr;                   ///< that list's; null when no draw may wait
     RasterState raster;                                ///< what drawing has decoded
     std::chrono::nanoseconds gpu_time{};               ///< spent on command lists
+
+    /// Runs a list before this `Gpu` does and draws nothing, to have its vertices shaded ahead.
+    std::unique_ptr<Gpu> shadow;
+    bool is_shadow = false;
+    PreparedDraws* prepared_draws = nullptr; ///< that list's, for both; null when nothing is shaded ahead
 
     /// Tells this `Gpu`'s tables from those of one built earlier, whose counts of changes may be the same.
     u64 instance_id;

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/environment.h"
 #include "gpu/command/register_writes.h"
 #include "gpu/draw/draw_kick.h"
 #include "gpu/draw/draw_queue.h"
+#include "gpu/draw/prepared_draws.h"
 #include "gpu/log.h"
+#include "gpu/renderer.h"
 
 namespace gpu {
 
@@ -89,11 +92,40 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
     ++gpu.counters.command_lists;
 }
 
+bool shade_ahead_enabled() {
+    static const bool enabled = base::environment_variable("MORVEK_SHADE_AHEAD") != "0";
+    return enabled;
+}
+
+/// It gets all that decides what a list's draws shade, and counts them as its owner will.
+Gpu& updated_shadow(Gpu& gpu) {
+    if (!gpu.shadow) gpu.shadow = std::make_unique<Gpu>();
+    Gpu& shadow = *gpu.shadow;
+    shadow.is_shadow = true;
+    shadow.registers = gpu.registers;
+    shadow.vertex_unit = gpu.vertex_unit;
+    shadow.geometry_unit = gpu.geometry_unit;
+    shadow.default_attributes = gpu.default_attributes;
+    shadow.fixed_attribute_words = gpu.fixed_attribute_words;
+    shadow.fixed_attribute_word_index = gpu.fixed_attribute_word_index;
+    shadow.immediate_vertex = gpu.immediate_vertex;
+    shadow.immediate_attribute = gpu.immediate_attribute;
+    shadow.immediate_vertices.clear();
+    shadow.counters = gpu.counters;
+    shadow.prepared_draws = gpu.prepared_draws;
+    return shadow;
+}
+
 } // namespace
 
 void process_command_list(Gpu& gpu, GpuMemoryView& view, u32 address, u32 size) {
     const auto start = std::chrono::steady_clock::now();
     advance_texture_epoch(gpu.raster.texture_cache);
+    std::optional<PreparedDraws> prepared;
+    if (gpu.renderer && !gpu.renderer->shades_on_gpu() && shade_ahead_enabled()) {
+        prepared.emplace(gpu);
+        run_command_list(updated_shadow(gpu), view, {address, size});
+    }
     // No draw waits for a renderer, nor while the trace tells each draw's result before the next draw.
     std::optional<DrawQueue> queue;
     if (gpu.renderer)

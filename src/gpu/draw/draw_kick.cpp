@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include "gpu/draw/draw.h"
+#include "gpu/draw/prepared_draws.h"
 #include "gpu/log.h"
 #include "gpu/renderer.h"
 #include "gpu/vertex/input.h"
@@ -59,6 +60,10 @@ u32 draw_vertices(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     const Registers& registers = gpu.registers;
     const u32 count = registers[reg::vertex_count];
     if (count == 0 || count > max_draw_vertices) return 0;
+    if (auto prepared = gpu.prepared_draws ? gpu.prepared_draws->take(gpu, view, indexed) : std::nullopt) {
+        draw_primitives(registers, view, gpu, std::move(*prepared));
+        return count;
+    }
 
     VertexWorkspace& workspace = *gpu.vertex_workspace;
     if (indexed) load_index_buffer(registers, view, workspace);
@@ -89,6 +94,7 @@ void draw(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     ++gpu.counters.draws;
     gpu.observer->on_draw(gpu.registers, indexed);
     prepare_units(gpu);
+    if (gpu.is_shadow) return gpu.prepared_draws->add(gpu, view, indexed);
     gpu.counters.vertices += draw_vertices(gpu, view, indexed);
 }
 
@@ -96,6 +102,7 @@ void draw_immediate_vertices(Gpu& gpu, GpuMemoryView& view) {
     std::vector<InputRecord>& vertices = gpu.immediate_vertices;
     if (vertices.empty()) return;
     ++gpu.counters.draws;
+    if (gpu.is_shadow) return vertices.clear();
     gpu.counters.vertices += vertices.size();
     prepare_units(gpu);
 

@@ -34,12 +34,12 @@ void for_each_index(const Registers& registers, std::span<const u8> bytes, auto 
 }
 
 /// Lists each vertex once, however often it is indexed, so that it is fetched and shaded once.
-void index_range(const Registers& registers, VertexWorkspace& workspace) {
+void index_range(const Registers& registers, VertexWorkspace& workspace, u32 greatest_index) {
     if (++workspace.stamp == 0) {
         workspace.slots.clear();
         workspace.stamp = 1;
     }
-    workspace.slots.resize(1 << 16);
+    workspace.slots.resize(greatest_index + 1);
     workspace.unique.clear();
     workspace.remapped.clear();
     for_each_index(registers, workspace.index_bytes, [&](u32 vertex) {
@@ -53,15 +53,25 @@ void index_range(const Registers& registers, VertexWorkspace& workspace) {
 }
 
 /// Fills `unique`, and for an indexed draw `remapped`.
-VertexSpan list_vertices(const Registers& registers, VertexWorkspace& workspace, bool indexed) {
+VertexSpan list_vertices(const Registers& registers, VertexWorkspace& workspace, bool indexed,
+                         u32 greatest_index = 0xFFFF) {
     if (indexed) {
-        index_range(registers, workspace);
+        index_range(registers, workspace, greatest_index);
     } else {
         workspace.unique.resize(registers[reg::vertex_count]);
         std::iota(workspace.unique.begin(), workspace.unique.end(), registers[reg::first_vertex]);
     }
     VertexSpan span;
     for (const u32 vertex : workspace.unique) span.include(vertex);
+    return span;
+}
+
+/// Without listing the vertices.
+VertexSpan vertex_span(const Registers& registers, const VertexWorkspace& workspace, bool indexed) {
+    const u32 first = registers[reg::first_vertex];
+    if (!indexed) return {first, first + registers[reg::vertex_count] - 1};
+    VertexSpan span;
+    for_each_index(registers, workspace.index_bytes, [&](u32 vertex) { span.include(vertex); });
     return span;
 }
 
@@ -183,15 +193,37 @@ std::vector<InputRecord> fetch_vertices(const LocatedVertices& located) {
     return records;
 }
 
+std::optional<CapturedVertices> capture_vertices(const Registers& registers, const GpuMemoryView& view,
+                                                 const VertexLayout& layout, const VertexWorkspace& workspace,
+                                                 bool indexed) {
+    const VertexSpan span = vertex_span(registers, workspace, indexed);
+    CapturedVertices captured{.layout = layout, .first = span.first, .last = span.last};
+    for (const BufferLayout& buffer : layout.buffers) {
+        const u64 length = buffer_range(registers, view, buffer, span).size;
+        const u64 needed = u64{std::max(buffer.stride, buffer.size)} * registers[reg::vertex_count];
+        const u8* bytes =
+            length <= 4 * needed + 4096 ? locate_buffer(registers, view, buffer, span) : nullptr;
+        if (!bytes) return std::nullopt;
+        captured.bytes[buffer.buffer].assign(bytes, bytes + length);
+    }
+    if (indexed) captured.index_bytes = workspace.index_bytes;
+    return captured;
+}
+
+LocatedVertices locate_vertices(const Registers& registers, const CapturedVertices& captured) {
+    const bool indexed = !captured.index_bytes.empty();
+    VertexWorkspace workspace{.index_bytes = captured.index_bytes};
+    list_vertices(registers, workspace, indexed, captured.last);
+    LocatedVertices located{
+        .layout = captured.layout, .first = captured.first, .unique = std::move(workspace.unique)};
+    if (indexed) located.positions = std::move(workspace.remapped);
+    std::ranges::transform(captured.bytes, located.bytes.begin(), [](auto& bytes) { return bytes.data(); });
+    return located;
+}
+
 std::optional<u32> locate_raw_buffers(const Registers& registers, const GpuMemoryView& view,
                                       const VertexLayout& layout, VertexWorkspace& workspace, bool indexed) {
-    VertexSpan span;
-    if (indexed)
-        for_each_index(registers, workspace.index_bytes, [&](u32 vertex) { span.include(vertex); });
-    else
-        span = {registers[reg::first_vertex],
-                registers[reg::first_vertex] + registers[reg::vertex_count] - 1};
-
+    const VertexSpan span = vertex_span(registers, workspace, indexed);
     workspace.raw_buffers.clear();
     workspace.gpu_sources = {};
     workspace.gpu_template = layout.constant_inputs;

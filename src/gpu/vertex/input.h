@@ -35,6 +35,21 @@ std::optional<LocatedVertices> locate_vertices(const Registers&, const GpuMemory
                                                VertexWorkspace&, bool indexed);
 std::vector<InputRecord> fetch_vertices(const LocatedVertices&);
 
+/// A draw's indices and buffers, copied out of guest memory.
+struct CapturedVertices {
+    VertexLayout layout;
+    std::array<std::vector<u8>, reg::attribute_buffer_count> bytes; ///< from vertex `first` on
+    u32 first = 0, last = 0;
+    std::vector<u8> index_bytes; ///< empty for a draw without indices
+};
+
+/// Nothing when a buffer does not lie in VRAM or FCRAM, or the indices leave most of it unused.
+std::optional<CapturedVertices> capture_vertices(const Registers&, const GpuMemoryView&, const VertexLayout&,
+                                                 const VertexWorkspace&, bool indexed);
+
+/// On any thread. The result points into the copy.
+LocatedVertices locate_vertices(const Registers&, const CapturedVertices&);
+
 /// Fills `gpu_sources`, `raw_buffers` and `gpu_template`, and gives the number of the vertex that the raw
 /// buffers start with. Nothing when they are too large or do not lie in VRAM or FCRAM.
 std::optional<u32> locate_raw_buffers(const Registers&, const GpuMemoryView&, const VertexLayout&,

@@ -1,0 +1,42 @@
+// Shading ahead, for a renderer that wants its vertices shaded. The shadow `Gpu` runs a command list first
+// and leaves a job on the work pool for each large draw; when the real `Gpu` gets to that draw, it takes the
+// job's triangles if the job still fits. Emulation thread; a job has copies of all that it reads.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "gpu/draw/draw.h"
+
+namespace gpu {
+
+/// A smaller draw is shaded faster than it is handed over.
+inline constexpr u32 smallest_prepared_vertex_count = 64;
+
+class PreparedDraws {
+public:
+    /// While it lives it is the `Gpu`'s `prepared_draws`.
+    explicit PreparedDraws(Gpu&);
+    PreparedDraws(const PreparedDraws&) = delete;
+
+    /// Cancels the jobs that are left, and waits for those that are under way.
+    ~PreparedDraws();
+
+    /// For the draw that the shadow is kicking.
+    void add(Gpu& shadow, const GpuMemoryView&, bool indexed);
+
+    /// For the draw that the real `Gpu` is kicking, once: waits for its job, or does it here if no worker has
+    /// begun. Nothing when there is no job, it was made from other state or bytes, or it failed.
+    std::optional<PreparedDrawResult> take(const Gpu&, const GpuMemoryView&, bool indexed);
+
+private:
+    class Job;
+
+    Gpu& gpu;
+    std::vector<std::shared_ptr<Job>> jobs; ///< in the order of their draws
+    size_t next = 0;
+    std::atomic<u64> held_bytes = 0;
+};
+
+} // namespace gpu
