@@ -100,7 +100,7 @@ add_library(image_codecs INTERFACE)
 if(WIN32)
     target_include_directories(image_codecs SYSTEM INTERFACE ${png}/include ${jpeg}/include ${webp}/include)
     target_link_libraries(image_codecs INTERFACE ${png}/lib/libpng16.a ${jpeg}/lib/libjpeg.a
-                          ${webp}/lib/libwebpdemux.a ${webp}/lib/libwebpdecoder.a zlib)
+                          ${webp}/lib/libwebpdemux.a ${webp}/lib/libwebpdecoder.a $<TARGET_FILE:ZLIB::ZLIB>)
 else()
     find_package(PkgConfig REQUIRED)
     pkg_check_modules(codecs REQUIRED IMPORTED_TARGET libpng>=1.6 libjpeg>=2.0 libwebpdemux>=1.0 libwebp)
