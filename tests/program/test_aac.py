@@ -66,11 +66,10 @@ class Aac(MediaCase):
         frames = encode(22050, 1)[:6]
         variants = [frames, [with_body(frame, frame[7:], b"\xAB\xCD") for frame in frames],
                     [with_band_replication(frame) for frame in frames],
-                    [with_body(frame, frame[7:] + bytes(3) + frame[7:12]) for frame in frames[:1]]]
+                    [with_body(frame, frame[7:] + b"\xE0" * 5) for frame in frames]]
         replies, samples = self.play([request for variant in variants for request in (b"".join(variant), b"")])
         self.assertEqual([reply[:2] for reply in replies], [(4, 1)] * len(variants))
-        expected = decode(frames, 1)
-        self.assert_within(1, samples, np.concatenate([expected[: 1024 * len(variant)] for variant in variants]))
+        self.assert_within(1, samples, np.concatenate([decode(frames, 1)] * len(variants)))
 
     def test_a_broken_frame_is_passed_over_and_garbage_ends_the_request(self):
         first, second, third = encode(32000, 2)[:3]

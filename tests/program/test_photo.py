@@ -46,7 +46,8 @@ def scaled(frame: np.ndarray, width: int, height: int, fill: bool) -> np.ndarray
         first = inside.astype(int)
         return first, np.minimum(first + 1, size - 1), inside - first.astype(F), (place < -0.5) | (place > size - 0.5)
 
-    (left, right, across, beside), (top, bottom, down, beyond) = taps(width, frame.shape[1]), taps(height, frame.shape[0])
+    left, right, across, beside = taps(width, frame.shape[1])
+    top, bottom, down, beyond = taps(height, frame.shape[0])
     rows = frame[:, left].astype(F) + (frame[:, right].astype(F) - frame[:, left]) * across[:, None]
     picture = to_byte(rows[top] + (rows[bottom] - rows[top]) * down[:, None, None])
     picture[beyond] = picture[:, beside] = 255
@@ -67,7 +68,8 @@ def photograph(frame: np.ndarray, order: Order) -> np.ndarray:
 
     if order.rgb565:
         if order.effect:
-            r, g, b = y + F(1.402) * (v - 128), y - F(0.344) * (u - 128) - F(0.714) * (v - 128), y + F(1.772) * (u - 128)
+            u, v = u - 128, v - 128
+            r, g, b = y + F(1.402) * v, y - F(0.344) * u - F(0.714) * v, y + F(1.772) * u
         r, g, b = (to_byte(channel).astype("<u2") for channel in (r, g, b))
         rows = np.ascontiguousarray(r >> 3 << 11 | g >> 2 << 5 | b >> 3).view(np.uint8)
     else:
