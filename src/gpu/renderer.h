@@ -58,6 +58,9 @@ public:
     virtual base::Result<void> write_back(GpuMemoryView&, GuestRange) = 0;
     virtual base::Result<void> write_back_all(GpuMemoryView&) = 0;
 
+    /// Every byte of the range is about to be replaced, so the surfaces inside it need no write-back.
+    virtual void before_overwrite(GuestRange) = 0;
+
     /// Settles the surfaces that a fill cuts into, before guest memory changes.
     virtual base::Result<void> before_fill(GpuMemoryView&, GuestRange, u32 value_width) = 0;
 

@@ -131,7 +131,8 @@ private:
     }
 
     void copy() {
-        const u32 from = near_a_buffer().address(), to = near_a_buffer().address(), size = random.below(600);
+        const u32 from = near_a_buffer().address(), to = near_a_buffer().address(),
+                  size = random.pick({100u, 512u, 1024u, 2048u});
         scenes.both([&](WatchedScene& scene) { dma_copy(scene.gpu, scene.view, from, to, size); });
     }
 

@@ -1,6 +1,7 @@
 // What the hardware renderer asks of the GPU, and what becomes of it when the GPU or the title misbehaves.
 #include "display/hardware/images.h"
 #include "display/twin_scenes.h"
+#include "gpu/transfer/copies.h"
 #include "support/sandbox.h"
 
 using namespace gpu;
@@ -92,6 +93,11 @@ TEST_CASE_FIXTURE(
 
     // The transfer has brought its result along.
     CHECK(scenes.first_difference(shown.offset, shown.size()) == -1);
+    CHECK(tally.submits == 6);
+
+    // Nobody needs the old picture under a copied background.
+    dma_copy(scenes.hardware.gpu, scenes.hardware.view, frame.address() + 0x8000, frame.address(),
+             frame.size());
     CHECK(tally.submits == 6);
 }
 

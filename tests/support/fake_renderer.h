@@ -27,6 +27,7 @@ struct FakeRenderer : gpu::Renderer {
     base::Result<void> draw(gpu::GpuMemoryView&, const gpu::HardwareDrawInput&) override;
     base::Result<void> write_back(gpu::GpuMemoryView&, gpu::GuestRange) override;
     base::Result<void> write_back_all(gpu::GpuMemoryView&) override;
+    void before_overwrite(gpu::GuestRange) override {}
     base::Result<void> before_fill(gpu::GpuMemoryView&, gpu::GuestRange, u32 value_width) override;
     base::Result<void> fill(gpu::GuestRange, std::span<const u8> filled) override;
     base::Result<bool> transfer(gpu::GpuMemoryView&, const gpu::DisplayTransfer&) override;

@@ -196,8 +196,9 @@ void Coherence::write_surface_to_memory(gpu::GpuMemoryView& view, Surface& surfa
     surface.hole = {};
 }
 
-void Coherence::forget_guest_memory() {
-    for (const auto& surface : store) forget_contents(*surface);
+void Coherence::forget(GuestBytes range) {
+    for (const auto& surface : store)
+        if (range.covers(surface->layout.bytes())) forget_contents(*surface);
 }
 
 } // namespace display

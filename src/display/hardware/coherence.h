@@ -37,8 +37,9 @@ public:
                                   const Surface* except = nullptr);
     base::Result<void> write_back_surfaces(gpu::GpuMemoryView& view, std::span<Surface* const> surfaces);
 
-    /// Guest memory was replaced: what the GPU has written is dropped, and every surface is loaded anew.
-    void forget_guest_memory();
+    /// For a range that is replaced: the surfaces inside it drop what the GPU has written, and are loaded
+    /// anew.
+    void forget(GuestBytes range);
 
 private:
     std::span<const u8> read(gpu::GpuMemoryView& view, GuestBytes range);

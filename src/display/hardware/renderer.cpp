@@ -11,6 +11,8 @@ namespace {
 
 using gpu::GpuMemoryView;
 
+constexpr gpu::GuestRange all_memory{0, u64{1} << 32};
+
 class HardwareRenderer final : public gpu::Renderer {
 public:
     HardwareRenderer(std::shared_ptr<RendererDevice> device, const RendererSettings& settings)
@@ -40,7 +42,7 @@ public:
     void forget_surface_marks(bool in_between) override { parts.inbetween.forget_surface_marks(in_between); }
 
     void forget_guest_memory() override {
-        parts.coherence.forget_guest_memory();
+        parts.coherence.forget(guest_bytes(all_memory));
         draws->forget_guest_memory();
     }
 
@@ -58,13 +60,13 @@ public:
     base::Result<void> write_back(GpuMemoryView& view, gpu::GuestRange range) override {
         auto written = parts.coherence.write_back(view, guest_bytes(range));
         // What a lost GPU holds will never arrive, and asking again would only fill the log.
-        if (lost()) parts.coherence.forget_guest_memory();
+        if (lost()) parts.coherence.forget(guest_bytes(all_memory));
         return written;
     }
 
-    base::Result<void> write_back_all(GpuMemoryView& view) override {
-        return write_back(view, {0, u64{1} << 32});
-    }
+    base::Result<void> write_back_all(GpuMemoryView& view) override { return write_back(view, all_memory); }
+
+    void before_overwrite(gpu::GuestRange range) override { parts.coherence.forget(guest_bytes(range)); }
 
     base::Result<void> before_fill(GpuMemoryView& view, gpu::GuestRange range, u32 value_width) override {
         return settle_cut_surfaces(parts, view, guest_bytes(range), value_width);

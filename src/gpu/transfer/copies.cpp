@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gpu/log.h"
+#include "gpu/renderer.h"
 
 namespace gpu {
 
@@ -46,12 +47,24 @@ void copy_lines(memory::Memory& memory, u32 source, u32 destination, u32 size, L
     }
 }
 
+bool is_writable(const memory::Memory& memory, GuestRange range) {
+    for (u64 at = align_down(range.address, memory::page_size); at < range.address + range.size;
+         at += memory::page_size) {
+        if (!memory.write_backing[static_cast<u32>(at) >> memory::page_bits]) return false;
+    }
+    return true;
+}
+
 } // namespace
 
 void dma_copy(Gpu& gpu, GpuMemoryView& view, u32 source, u32 destination, u32 size) {
     write_back_region(gpu, view, source, size);
+    // A title that starts each frame from a copy of its background should not wait for the last frame.
+    const u32 copied = std::min(size, max_copy_size);
+    if (gpu.renderer && is_writable(view.memory, {destination, copied}))
+        gpu.renderer->before_overwrite({destination, copied});
     write_back_region(gpu, view, destination, size);
-    move_bytes(view.memory, source, destination, std::min(size, max_copy_size));
+    move_bytes(view.memory, source, destination, copied);
 }
 
 void texture_copy(Gpu& gpu, GpuMemoryView& view, u32 input, u32 output, u32 size, u32 input_line,
