@@ -148,6 +148,7 @@ class WindowTest(MorvekCase):
         self.start("--mute", "--rasterizer", "software", TITLES / "marks.cxi", VK_LOADER_DRIVERS_SELECT="none")
         self.expect("presenting with OpenGL instead")
         self.expect("presenting with the opengl backend")
+        self.expect(", drawing in software")
         self.find_marks()
         self.expect_picture({(1, 1): RED, (398, 1): GREEN, (41, 478): BLUE, (358, 478): YELLOW})
         self.quit()
@@ -173,6 +174,7 @@ class WindowTest(MorvekCase):
                    SDL_AUDIO_FORMAT="F32")
         self.expect(", the renderer's device too")
         self.expect("presenting with the vulkan backend")
+        self.expect(", shown straight from the GPU, through Vulkan")
         self.tool("xdotool", "search", "--sync", "--name", "Morvek - cube")
 
         def loudest() -> float:
@@ -181,6 +183,7 @@ class WindowTest(MorvekCase):
 
         self.eventually(lambda: 0.02 < loudest() < 0.5, True)
         self.quit()
+        self.assertNotIn("the GPU could not", self.log())
 
     def test_missing_and_lost_devices_are_lines_in_the_log(self):
         self.start_display()

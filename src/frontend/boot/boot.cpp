@@ -9,6 +9,7 @@
 #include "frontend/boot/config.h"
 #include "frontend/boot/notices.h"
 #include "frontend/boot/recording.h"
+#include "frontend/boot/renderer.h"
 #include "frontend/input/gui_events.h"
 #include "frontend/multiplayer/rooms.h"
 #include "frontend/states/slots.h"
@@ -73,18 +74,18 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
 
     auto replay = prepare_recording(config);
     TRY(replay);
-    const std::optional<u64> clock = config.clock;
 
-    auto booted = boot_console(std::move(config), path);
+    auto booted = boot_console(config, path);
     TRY(booted);
-    const core::System& system = **booted;
+    core::System& system = **booted;
+    start_renderer(app, system, config);
     const std::string title = facts.name.empty() ? name_in_image(system, path) : facts.name;
     if (auto notice = boot_notice(shortfalls_of(system), title)) app.ui.message = std::move(notice);
 
     hand_over_to(app, {.system = std::move(*booted),
                        .path = path,
                        .title = title,
-                       .recorder = start_recording(clock),
+                       .recorder = start_recording(config.clock),
                        .replay = std::move(*replay),
                        .fps_since = app.clock.now()});
     return {};
@@ -97,7 +98,9 @@ void drop_game(App& app) {
 }
 
 void start_test_pattern(App& app) {
-    core::OwnedSystem system = boot_test_pattern(boot_config_from_app(app, app.settings));
+    const core::BootConfig config = boot_config_from_app(app, app.settings);
+    core::OwnedSystem system = boot_test_pattern(config);
+    start_test_pattern_renderer(app, *system, config);
     app.game =
         RunningGame{.system = std::move(system), .title = "test pattern", .fps_since = app.clock.now()};
     app.pacing.paused = true;

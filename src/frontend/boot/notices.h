@@ -1,4 +1,4 @@
-// What the user should be told about a title that has booted with less than it could have.
+// What the user should be told about a title that runs with less than it could have.
 #pragma once
 
 #include <optional>
@@ -15,5 +15,11 @@ struct BootShortfalls {
 
 /// One paragraph for each shortfall.
 std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_view title);
+
+/// For when the GPU fails while the title runs.
+inline constexpr std::string_view lost_renderer_notice =
+    "The GPU stopped working, so the 3D is drawn in software from here on, which is much slower. Starting "
+    "the "
+    "game again tries the GPU anew; the log says what went wrong.";
 
 } // namespace frontend

@@ -5,6 +5,7 @@
 #include "core/run_loop.h"
 #include "core/screens.h"
 #include "frontend/boot/boot.h"
+#include "frontend/boot/notices.h"
 #include "frontend/ui/problem_report.h"
 #include "recompiler/abi/contract.h"
 
@@ -63,8 +64,10 @@ void emulate_frame(App& app, core::PadInput input) {
 
     input = next_input(game, input);
     begin_frame(game, hooked ? app.hooks->filter_input(guest_memory(system), input) : input);
+    const bool lacked_renderer = lacks_renderer(system);
     const core::StepOutcome outcome = run_frame(system);
     trace_memory(app.memory_trace, guest_memory(system), game.frame_number);
+    if (!lacked_renderer && lacks_renderer(system)) app.ui.message = lost_renderer_notice;
     if (hooked) show_frame_to_hooks(app, system);
     ++game.fps_frames;
     game.fps = take_rate(game.fps_frames, game.fps_since, app.clock.now()).value_or(game.fps);

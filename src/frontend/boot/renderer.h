@@ -1,0 +1,16 @@
+// Gives a console that has just booted its hardware renderer, if the settings ask for one. Where that fails
+// the console draws in software, and the log says why.
+#pragma once
+
+#include "core/boot_config.h"
+#include "frontend/app.h"
+
+namespace frontend {
+
+/// `config` is what the console was booted with.
+void start_renderer(const App& app, core::System& system, const core::BootConfig& config);
+
+/// Keeps no pipelines for the next start.
+void start_test_pattern_renderer(const App& app, core::System& system, const core::BootConfig& config);
+
+} // namespace frontend
