@@ -1,5 +1,8 @@
 #include "display/hardware/submissions.h"
 
+#include "base/text.h"
+#include "display/hardware/log.h"
+
 namespace display {
 
 namespace {
@@ -175,7 +178,12 @@ base::Result<void> Submissions::retire_before(u64 batch, WaitReason reason) {
     if (retired >= batch) return {};
     const auto start = std::chrono::steady_clock::now();
     while (retired < batch) TRY(check(retire_submission()));
-    if (times) times->add_wait(reason, std::chrono::steady_clock::now() - start);
+
+    const auto waited = std::chrono::steady_clock::now() - start;
+    if (times) times->add_wait(reason, waited);
+    if (waited > std::chrono::milliseconds(1))
+        hardware_log.debug("waited {} for {}", base::duration_text(waited, 1),
+                           reason == WaitReason::room ? "a free command buffer" : "the GPU to finish");
     return {};
 }
 
