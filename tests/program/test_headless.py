@@ -37,10 +37,18 @@ class Reports(MorvekCase):
         self.assertEqual(samples, sorted(samples, reverse=True))
 
     def test_the_pattern_is_red_above_and_blue_below(self):
-        self.morvek("--test-pattern", "--headless", 3, YRB_COOP_SCREENSHOT="shot")
-        for screen, width, colour in ("top", 400, (220, 40, 40)), ("bottom", 320, (40, 90, 220)):
-            expected = b"P6\n%d 240\n255\n" % width + bytes(colour) * width * 240
-            self.assertTrue((self.folder / f"shot_{screen}.ppm").read_bytes() == expected, screen)
+        cases = ("*lvp*", 3, "the 3D draws on llvmpipe"), ("none", 1, "the 3D can't draw on the GPU, ")
+        for drivers, scale, line in cases:
+            self.morvek("--test-pattern", "--headless", 3, YRB_COOP_SCREENSHOT="shot", VK_LOADER_DRIVERS_SELECT=drivers)
+            self.assertIn(line, self.log())
+            for screen, width, colour in ("top", 400, (220, 40, 40)), ("bottom", 320, (40, 90, 220)):
+                expected = b"P6\n%d %d\n255\n" % (width * scale, 240 * scale) + bytes(colour) * width * 240 * scale**2
+                self.assertTrue((self.folder / f"shot_{screen}.ppm").read_bytes() == expected, screen)
+
+    def test_without_a_vulkan_driver_a_title_is_drawn_in_software(self):
+        run = self.morvek(TITLES / "cube.cxi", "--headless", 3, VK_LOADER_DRIVERS_SELECT="none")
+        self.assertIn("Unable to find a Vulkan driver, drawing in software", run.stderr)
+        self.assertIn("Completed after 3 frames", run.stdout)
 
     def test_the_log_filter_comes_from_the_environment(self):
         quiet = self.morvek(TITLES / "hello.cxi", "--headless", 1, MORVEK_LOG="off")

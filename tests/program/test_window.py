@@ -53,7 +53,7 @@ class WindowTest(MorvekCase):
         threading.Thread(target=read, args=(self.program.stderr, self.lines), daemon=True).start()
 
     def start_marks(self):
-        self.start("--mute", "--rasterizer", "software", TITLES / "marks.cxi")
+        self.start("--mute", TITLES / "marks.cxi")
         self.find_marks()
 
     def find_marks(self):
@@ -148,7 +148,6 @@ class WindowTest(MorvekCase):
         self.start("--mute", "--rasterizer", "software", TITLES / "marks.cxi", VK_LOADER_DRIVERS_SELECT="none")
         self.expect("presenting with OpenGL instead")
         self.expect("presenting with the opengl backend")
-        self.expect(", drawing in software")
         self.find_marks()
         self.expect_picture({(1, 1): RED, (398, 1): GREEN, (41, 478): BLUE, (358, 478): YELLOW})
         self.quit()
