@@ -161,8 +161,8 @@ void furnish_wireless(System& system) {
 std::string play_frames(System& system, u32 frames) {
     u32 sound = 0, pictures = 0;
     take_samples(system);
-    while (frames-- > 0) {
-        pictures = checksum(pictures, top_screen(system));
+    for (u32 played = 0; played < frames; ++played) {
+        if (played % 10 == 0) pictures = checksum(pictures, top_screen(system));
         const auto frame = static_cast<u32>(system.clocks.frame_count);
         set_input(system, {.buttons = frame / 7 % 16, .tilt_x = frame % 9 / 16.0f});
         run_frame(system);

@@ -8,7 +8,8 @@
 #include "core/state/raw_parts.h"
 
 /// Runs the frames with an input that depends on the console's frame count. Gives what the title has printed
-/// since it started, and checksums of the sound and of the top screen in every one of these frames.
+/// since it started, and checksums of their sound and of the top screen before every tenth, from the first
+/// on.
 std::string play_frames(core::System& system, u32 frames);
 
 /// The cycle count and a checksum of each of the four memories.
