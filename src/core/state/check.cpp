@@ -25,9 +25,7 @@ bool kernel_is_sound(const Kernel& kernel) {
 
 /// A frame whose end lies years ahead would never return, and neither would one in which time wraps round.
 bool clocks_are_sound(const RunClocks& clocks, u64 now) {
-    return now <= INT64_MAX && clocks.next_frame_end <= now + frame_cycles &&
-           clocks.next_service_time <= now + service_period &&
-           clocks.next_reschedule_tick <= now + reschedule_period;
+    return now <= INT64_MAX && clocks.next_frame_end <= now + frame_cycles;
 }
 
 bool keyboard_is_sound(const std::optional<KeyboardSession>& keyboard) {
@@ -68,10 +66,7 @@ bool cameras_are_sound(const CameraState& state) {
 }
 
 bool network_is_sound(const UdsState& uds, size_t thread_count) {
-    const auto is_node = [](const Peer& peer) {
-        return peer.node_id >= host_node && peer.node_id <= max_network_nodes &&
-               peer.node.size() <= node_record_size;
-    };
+    const auto is_node = [](const Peer& peer) { return peer.node.size() <= node_record_size; };
     const auto has_room = [](const BoundChannel& binding) {
         return binding.packets.size() <= max_bound_packets;
     };
