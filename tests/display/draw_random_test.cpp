@@ -37,47 +37,81 @@ void avoid_magnified_rounding(Registers& registers) {
     for (const u32 unit : reg::texture_unit) registers[unit + 2] &= ~(1u << 24 | 6);
 }
 
-void draw_random_state(Canvas& canvas, u32 seed) {
-    SceneRandom random(seed);
-    Registers& registers = canvas.registers;
+void set_random_state(Canvas& canvas, SceneRandom& random) {
     canvas.load_tables(random);
     std::vector<u8> texels(0x8000);
     random.fill(texels);
     canvas.memory.write_bytes(memory::vram_virtual_base + Canvas::texture_offset(0), texels);
+    randomize_fragment_state(canvas.registers, random);
+    canvas.registers[reg::viewport_origin] = 0;
+}
 
-    randomize_fragment_state(registers, random);
-    registers[reg::viewport_origin] = 0;
-    if (seed % 3 != 0) show_every_fragment(registers);
+void draw_any_state(Canvas& canvas, u32 seed) {
+    SceneRandom random(seed);
+    Registers& registers = canvas.registers;
+    set_random_state(canvas, random);
+    if (seed % 2 != 0) show_every_fragment(registers);
     avoid_magnified_rounding(registers);
 
     canvas.fill_with_noise(random);
-    // The GPU keeps all 8 bits of a 16-bit target, and so a second layer would find more than one bit of
-    // alpha.
+    // The GPU keeps all 8 bits of a 16-bit target, so a second layer would find more than one bit of alpha.
     const u32 layers = bits(registers[reg::color_buffer_format], 16, 3) == 2 ? 1 : 2;
     for (u32 layer = 0; layer < layers; ++layer) canvas.draw_through_list(random_layer(random));
 }
 
-constexpr u32 usual_count = 21;
+/// Varies only what a generic pipeline reads from its blocks, so that lavapipe compiles just two and there is
+/// time for many. Half of the states show the lighting or the procedural texture as it is.
+void draw_shader_state(Canvas& canvas, u32 seed) {
+    SceneRandom random(seed);
+    Registers& registers = canvas.registers;
+    set_random_state(canvas, random);
+    show_every_fragment(registers);
+    avoid_magnified_rounding(registers);
+    registers[reg::depth_map_enable] = registers[reg::lighting_enable] = 1;
+    registers[reg::depth_buffer_write] = 0;
+    registers[reg::texture_config] |= 1 << 10 | 7;
+    for (const u32 unit : reg::texture_unit) {
+        // Clamped to the edge or to the border, which is one sampler.
+        registers[unit + 1] = 16 << 16 | 16;
+        registers[unit + 2] &= 0x70001100;
+        registers[unit + 3] = 0;
+    }
+    if (constexpr u32 shown_sources[] = {1, 2, 6}; seed % 6 < 3) {
+        std::fill_n(&registers[reg::combiner_stage[5]], reg::combiner_stage_size, 0);
+        canvas.set_stage(5, CombinerOperation::replace, shown_sources[seed % 6]);
+    }
+    canvas.draw_through_list(random_layer(random));
+}
 
 u32 number_in(const std::string& variable, u32 otherwise) {
     return base::parse_integer<u32>(base::environment_variable(variable).value_or("")).value_or(otherwise);
 }
 
-} // namespace
-
-// MORVEK_DRAW_STATES asks for a longer run, from the seed MORVEK_DRAW_SEED at the resolution
-// MORVEK_DRAW_SCALE.
-TEST_CASE("random states come out as in software") {
-    const ScopedVariable own_pipelines("MORVEK_WAIT_FOR_SHADERS", "1");
+/// MORVEK_DRAW_STATES asks for a longer run, from the seed MORVEK_DRAW_SEED at the resolution
+/// MORVEK_DRAW_SCALE.
+void check_states(std::string_view name, void (*draw_state)(Canvas&, u32 seed), u32 usual_count) {
+    const ScopedVariable no_background("MORVEK_WAIT_FOR_SHADERS", "1");
     const u32 first = number_in("MORVEK_DRAW_SEED", 1), count = number_in("MORVEK_DRAW_STATES", usual_count);
     DrawComparison comparison(number_in("MORVEK_DRAW_SCALE", 1));
     Difference total;
     for (u32 seed = first; seed < first + count; ++seed) {
         const Difference difference = comparison.compare(
-            fmt::format("state-{}", seed), [&](Canvas& canvas) { draw_random_state(canvas, seed); }, 2);
+            fmt::format("{}-{}", name, seed), [&](Canvas& canvas) { draw_state(canvas, seed); }, 2);
         CHECK_MESSAGE(difference.is_small(), "seed ", seed, ": ", difference.wrong, " wrong pixels");
         total.pixels += difference.pixels;
         total.wrong += difference.wrong;
     }
     if (count > usual_count) MESSAGE(total.wrong, " of ", total.pixels, " pixels are wrong");
+}
+
+} // namespace
+
+TEST_CASE("random states come out as in software, each through a pipeline of its own") {
+    check_states("state", draw_any_state, 16);
+}
+
+TEST_CASE(
+    "random lights, procedural textures and combiners come out as in software, through generic pipelines") {
+    const ScopedVariable generic("MORVEK_GENERIC_SHADERS", "1");
+    check_states("shading", draw_shader_state, 150);
 }

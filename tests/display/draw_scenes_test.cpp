@@ -373,7 +373,7 @@ TEST_CASE("scenes come out as in software, at every resolution") {
 TEST_CASE("scenes come out as in software, under every switch") {
     check_scenes(2, "WAIT_FOR_SHADERS CPU_SHADERS GPU_SHADERS");
     check_scenes(1, "WAIT_FOR_SHADERS INTERPRET_SHADERS GPU_TIMES", "triangles vertex_formats");
-    check_scenes(1, "WAIT_FOR_SHADERS GENERIC_SHADERS", "textures lit_ball_in_fog procedural_bricks depths");
+    check_scenes(1, "WAIT_FOR_SHADERS GENERIC_SHADERS", "lit_ball_in_fog depths");
     check_scenes(1, "WAIT_FOR_SHADERS STATIC_BLEND", "edges_on_pixel_centres stencil_and_blending");
     check_scenes(3, "WAIT_FOR_SHADERS FLOAT_DEPTH", "depths drawn_textures");
     check_scenes(2, "WAIT_FOR_SHADERS DEPTH_BLITS=0", "stencil_and_blending tall_target");
