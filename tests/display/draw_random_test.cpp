@@ -87,8 +87,7 @@ u32 number_in(const std::string& variable, u32 otherwise) {
     return base::parse_integer<u32>(base::environment_variable(variable).value_or("")).value_or(otherwise);
 }
 
-/// MORVEK_DRAW_STATES asks for a longer run, from the seed MORVEK_DRAW_SEED at the resolution
-/// MORVEK_DRAW_SCALE.
+/// MORVEK_DRAW_STATES, MORVEK_DRAW_SEED and MORVEK_DRAW_SCALE ask for a longer run, or another.
 void check_states(std::string_view name, void (*draw_state)(Canvas&, u32 seed), u32 usual_count) {
     const ScopedVariable no_background("MORVEK_WAIT_FOR_SHADERS", "1");
     const u32 first = number_in("MORVEK_DRAW_SEED", 1), count = number_in("MORVEK_DRAW_STATES", usual_count);

@@ -121,8 +121,7 @@ void lit_ball_in_fog(Canvas& canvas) {
     draw(canvas, ball);
 }
 
-/// Within one batch all tables change and come back; in the last strip a part of one changes between two
-/// draws.
+/// Within one batch all tables change and come back; in the last strip only a part of one changes.
 void tables_that_change(Canvas& canvas) {
     canvas.set_light(1);
     canvas.set_stage(0, replace, 2);
@@ -173,8 +172,7 @@ void stencil_and_blending(Canvas& canvas) {
     draw(canvas, random.triangles(6, 0.8f));
 }
 
-/// A sprite at the depth of its panel, for each way in which depth is mapped; then a floor that passes the
-/// eye.
+/// A sprite at the depth of its panel, for each way to map depth; then a floor that passes the eye.
 void depths(Canvas& canvas) {
     Registers& registers = canvas.registers;
     registers[reg::depth_color_mask] = nearer_wins;
@@ -198,8 +196,7 @@ void depths(Canvas& canvas) {
         Vertices{corner(-2, 2, {1, 0, 0, 1}), corner(2, 2, {0, 1, 0, 1}), corner(0, 0, {0, 0, 1, 1})});
 }
 
-/// Two arrays of small types, by indices of either width and in every topology; then vertices in the list
-/// itself.
+/// Two arrays of small types, by indices of either width and in every topology; then immediate vertices.
 void vertex_formats(Canvas& canvas) {
     constexpr u32 base = fcram_base + 0x2100000, colors = 0x1001, wide = 0x2000, narrow = 0x3000;
     std::vector<u8> places, tints, wide_indices, narrow_indices;
@@ -282,8 +279,7 @@ void geometry_shader(Canvas& canvas) {
         .run(canvas.gpu, canvas.view);
 }
 
-/// A picture is drawn elsewhere. Then its colours are shown on the left, and its depth's high byte on the
-/// right.
+/// A picture is drawn elsewhere; its colours are shown on the left, its depth's high byte on the right.
 void drawn_textures(Canvas& canvas) {
     Registers& registers = canvas.registers;
     const u32 buffers[] = {(vram_base + Canvas::texture_offset(0)) / 8,

@@ -4,8 +4,7 @@
 //     lookup_tables.h     lighting, procedural, fog tables  block_cache.h      spares uploading a block again
 //     vertex_input.h      vertices for the GPU to shade     vertex_arrays.h    keeps their arrays on the GPU
 //     shaded_vertices.h   vertices that the CPU shaded      recorded_draw.h    all of the above, gathered
-//     recorder.h          writes the commands               ../pipelines/      the shaders, and who compiles
-//     them
+//     recorder.h          writes the commands               ../pipelines/      shaders, and their compiling
 #pragma once
 
 #include "display/hardware/draw/fragment_block.h"

@@ -1,5 +1,4 @@
-// The state that a draw's fragment shader reads, laid out as pipelines/shaders/fragment_state.glsl declares
-// it.
+// The state that a draw's fragment shader reads, as pipelines/shaders/fragment_state.glsl declares it.
 #pragma once
 
 #include "display/hardware/pipelines/key.h"

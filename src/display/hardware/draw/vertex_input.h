@@ -41,8 +41,7 @@ public:
     VertexUploads(const RendererSettings& chosen, Submissions& batches, VertexArrayCache& cache)
         : settings(chosen), submissions(batches), arrays(cache) {}
 
-    /// A draw for the picture in between shares the vertex data and the indices of its twin, which came just
-    /// before.
+    /// A draw for the picture in between shares the vertex data and indices of the twin just before it.
     base::Result<VertexInput> prepare_vertex_input(const gpu::GpuMemoryView& view,
                                                    const gpu::GpuShadedVertices& vertices,
                                                    const gpu::DepthMap& depth_map, gpu::PictureMode mode);

@@ -14,8 +14,7 @@ struct PipelineContext {
     VkFormat depth_format = VK_FORMAT_UNDEFINED;
 };
 
-/// With VK_PIPELINE_CREATE_FAIL_ON_PIPELINE_COMPILE_REQUIRED_BIT it fails unless the cache holds the
-/// pipeline.
+/// With VK_PIPELINE_CREATE_FAIL_ON_PIPELINE_COMPILE_REQUIRED_BIT it succeeds only from the cache.
 base::Result<Owned<VkPipeline>> create_pipeline(const PipelineContext& context, const PipelineKey& key,
                                                 VkPipelineCreateFlags flags = 0);
 

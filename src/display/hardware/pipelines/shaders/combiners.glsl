@@ -38,10 +38,10 @@ float alpha_operand(vec4 source, uint code) {
 
 vec4 combiner_input(CombinerStage stage, uint k) {
     vec4 constant = unpackUnorm4x8(stage.constant);
-    return vec4(
-        color_operand(combiner_source(bits(stage.sources, 4u * k, 4u), constant), bits(stage.operands, 4u * k, 4u)),
-        alpha_operand(combiner_source(bits(stage.sources, 16u + 4u * k, 4u), constant),
-                      bits(stage.operands, 12u + 4u * k, 3u)));
+    vec4 for_color = combiner_source(bits(stage.sources, 4u * k, 4u), constant);
+    vec4 for_alpha = combiner_source(bits(stage.sources, 16u + 4u * k, 4u), constant);
+    return vec4(color_operand(for_color, bits(stage.operands, 4u * k, 4u)),
+                alpha_operand(for_alpha, bits(stage.operands, 12u + 4u * k, 3u)));
 }
 
 // Not yet clamped: no scale is below 1, so the clamp after scaling serves.
@@ -62,15 +62,16 @@ float combiner_scale(uint code) {
 
 vec4 stage_result(CombinerStage stage) {
     vec4 a = combiner_input(stage, 0u), b = combiner_input(stage, 1u), c = combiner_input(stage, 2u);
-    uint color_operation = bits(stage.operations, 0u, 4u);
-    vec4 result = vec4(operate(color_operation, a, b, c).rgb, operate(bits(stage.operations, 16u, 4u), a, b, c).a);
+    uint color_operation = bits(stage.operations, 0u, 4u), alpha_operation = bits(stage.operations, 16u, 4u);
+    vec4 result = vec4(operate(color_operation, a, b, c).rgb, operate(alpha_operation, a, b, c).a);
 
     float product = dot(2.0 * a.rgb - 1.0, 2.0 * b.rgb - 1.0);
     if (color_operation == dot3) result.rgb = vec3(product);
     if (color_operation == dot3_alpha) result = vec4(product);
 
-    vec4 scale = vec4(vec3(combiner_scale(bits(stage.scales, 0u, 2u))), combiner_scale(bits(stage.scales, 16u, 2u)));
-    return clamp(result * scale, 0.0, 1.0);
+    result.rgb *= combiner_scale(bits(stage.scales, 0u, 2u));
+    result.a *= combiner_scale(bits(stage.scales, 16u, 2u));
+    return clamp(result, 0.0, 1.0);
 }
 
 // Only the first four stages can write to the buffer.
@@ -82,7 +83,8 @@ void advance_buffer(uint number) {
 }
 
 void run_stage_from_key(uint number, uint sources, uint operands, uint operations, uint scales) {
-    previous_color = stage_result(CombinerStage(sources, operands, operations, state.stages[number].constant, scales));
+    uint constant = state.stages[number].constant;
+    previous_color = stage_result(CombinerStage(sources, operands, operations, constant, scales));
     advance_buffer(number);
 }
 

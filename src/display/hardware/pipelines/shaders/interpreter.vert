@@ -1,7 +1,7 @@
 
 // Runs any vertex program from its words, until its translation is ready or when it has none. What comes
-// before this text is that of a translated shader (gpu/shader/glsl), so both compute alike: the interface, the
-// arithmetic, the stack of blocks, and `place`, which sets the position.
+// before this text is that of a translated shader (gpu/shader/glsl), so both compute alike: the interface,
+// the arithmetic, the stack of blocks, and `place`, which sets the position.
 
 layout(std430, set = 0, binding = 5) readonly buffer Program {
     uint words[4096];
@@ -217,8 +217,8 @@ float output_slot(int slot, float unmapped) {
 }
 
 vec4 output_slots(int first, float unmapped) {
-    return vec4(output_slot(first, unmapped), output_slot(first + 1, unmapped), output_slot(first + 2, unmapped),
-                output_slot(first + 3, unmapped));
+    return vec4(output_slot(first, unmapped), output_slot(first + 1, unmapped),
+                output_slot(first + 2, unmapped), output_slot(first + 3, unmapped));
 }
 
 void main() {

@@ -13,6 +13,9 @@ const uint attenuated = 4u, has_spot = 5u, casts_shadow = 6u;
 // Bits of `state.shadow`.
 const uint shadow_inverted = 8u, shadow_on_primary = 9u, shadow_on_secondary = 10u, shadow_on_alpha = 11u;
 
+// Bits of `state.needed_vectors`.
+const uint needs_half_vector = 0u, needs_view = 1u;
+
 const uint normal_map = 1u, tangent_map = 2u;
 const uint tangent_configuration = 8u;
 
@@ -46,7 +49,7 @@ Surface lit_surface() {
     if (bit(state.shadow, shadow_inverted)) shadow = 1.0 - shadow;
 
     vec4 q = dot(in_quaternion, in_quaternion) > 0.0 ? normalize(in_quaternion) : vec4(0.0, 0.0, 0.0, 1.0);
-    vec3 unit_view = bit(state.needed_vectors, 1u) ? normalize(in_view.xyz) : vec3(0.0);
+    vec3 unit_view = bit(state.needed_vectors, needs_view) ? normalize(in_view.xyz) : vec3(0.0);
     return Surface(rotate(q, normal), rotate(q, tangent), unit_view, shadow);
 }
 
@@ -93,7 +96,8 @@ float light_strength(Light light, Cosines cosines, float distance_to_light) {
         float x = clamp(distance_to_light * light.distance.y + light.distance.x, 0.0, 1.0);
         strength = lighting_curve(distance_table + light.number, x * 256.0, 0);
     }
-    if (bit(light.flags, has_spot)) strength *= lut_lookup(spot_table + light.number, state.spot, cosines, 1.0);
+    if (bit(light.flags, has_spot))
+        strength *= lut_lookup(spot_table + light.number, state.spot, cosines, 1.0);
     return strength;
 }
 
@@ -112,22 +116,24 @@ vec3 shadowed(Surface surface, Light light, uint which) {
     return bit(state.shadow, which) && bit(light.flags, casts_shadow) ? surface.shadow.rgb : vec3(1.0);
 }
 
+// Gives the light's cosines, for the Fresnel table.
 Cosines add_light(Surface surface, Light light, inout vec3 diffuse, inout vec3 specular) {
     vec3 to_light = light.position + in_view.xyz;
     vec3 direction = bit(light.flags, directional) ? light.unit_position : normalize(to_light);
     vec3 half_sum = direction + surface.unit_view;
-    bool needs_half_vector = bit(state.needed_vectors, 0u);
-    Cosines cosines = cosines_of(surface, light, direction, needs_half_vector ? normalize(half_sum) : vec3(0.0));
+    vec3 half_vector = bit(state.needed_vectors, needs_half_vector) ? normalize(half_sum) : vec3(0.0);
+    Cosines cosines = cosines_of(surface, light, direction, half_vector);
 
     float facing = facing_side(cosines.light_normal, cosines.two_sided);
     float strength = light_strength(light, cosines, length(to_light));
-    diffuse += (light.ambient + light.diffuse * facing) * strength * shadowed(surface, light, shadow_on_primary);
+    vec3 scattered = light.ambient + light.diffuse * facing;
+    diffuse += scattered * strength * shadowed(surface, light, shadow_on_primary);
 
     float half_squared = dot(half_sum, half_sum);
     float geometric_factor = half_squared == 0.0 ? 0.0 : min(facing / half_squared, 1.0);
     if (state.clamp_highlights != 0u && facing == 0.0) strength = 0.0;
-    specular +=
-        highlight(light, cosines, geometric_factor) * strength * shadowed(surface, light, shadow_on_secondary);
+    vec3 reflected = highlight(light, cosines, geometric_factor);
+    specular += reflected * strength * shadowed(surface, light, shadow_on_secondary);
     return cosines;
 }
 

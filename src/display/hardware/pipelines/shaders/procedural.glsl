@@ -36,16 +36,17 @@ float noise_frequency(uint word) {
 
 float noise(vec2 uv) {
     vec2 phase = vec2(state.noise_u >> 16, state.noise_v >> 16) / 4096.0;
-    vec2 frequency = vec2(noise_frequency(state.noise_frequencies), noise_frequency(state.noise_frequencies >> 16));
+    uint frequencies = state.noise_frequencies;
+    vec2 frequency = vec2(noise_frequency(frequencies), noise_frequency(frequencies >> 16));
     vec2 place = abs(uv + phase) * frequency * 9.0;
     uvec2 cell = uvec2(whole_part(place.x), whole_part(place.y));
     vec2 inside = place - vec2(cell);
 
     uint left = noise_hash(cell.x), right = noise_hash(cell.x + 1u);
     uint lower = noise_hash(cell.y), upper = noise_hash(cell.y + 1u);
-    vec4 corners = vec4(noise_gradient(left, lower), noise_gradient(right, lower), noise_gradient(left, upper),
-                        noise_gradient(right, upper)) *
-                   (inside.x + inside.y - vec4(0.0, 1.0, 1.0, 2.0));
+    vec4 corners = vec4(noise_gradient(left, lower), noise_gradient(right, lower),
+                        noise_gradient(left, upper), noise_gradient(right, upper));
+    corners *= inside.x + inside.y - vec4(0.0, 1.0, 1.0, 2.0);
     vec2 rows = mix(corners.xz, corners.yw, procedural_curve(noise_curve, inside.x));
     return mix(rows.x, rows.y, procedural_curve(noise_curve, inside.y));
 }
@@ -87,7 +88,8 @@ float map_coordinates(uint mapping, vec2 uv) {
 
 vec4 procedural_color(float x) {
     uint config = state.procedural_table.x, filtering = bits(config, 0u, 3u);
-    float place = x * float(max(bits(config, 11u, 8u), 1u) - 1u) + float(bits(state.procedural_table.y, 0u, 8u));
+    uint width = max(bits(config, 11u, 8u), 1u), offset = bits(state.procedural_table.y, 0u, 8u);
+    float place = x * float(width - 1u) + float(offset);
     bool interpolates = filtering == 1u || filtering == 3u || filtering == 5u;
     int entry = entry_at(interpolates ? place : place + 0.5, 0, 255);
     vec4 color = tables.colors[entry];

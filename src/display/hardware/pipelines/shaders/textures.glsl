@@ -38,8 +38,8 @@ vec4 with_border(vec4 color, TextureUnit unit, vec2 uv, vec2 size, float detail)
     bool linear = bit(unit.parameters, level > 0.0 ? 2u : 1u);
     if (!bit(unit.parameters, 24u)) level = ceil(level + 0.5) - 1.0;
     size *= exp2(-floor(level));
-    float inside = mix(share_inside(uv, size, linear, bordered), share_inside(uv, size / 2.0, linear, bordered),
-                       fract(level));
+    float inside = mix(share_inside(uv, size, linear, bordered),
+                       share_inside(uv, size / 2.0, linear, bordered), fract(level));
     return mix(unpackUnorm4x8(unit.border), color, inside);
 }
 
