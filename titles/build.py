@@ -35,6 +35,11 @@ def compile_source(source: Path, target: Path, *flags: str) -> Path:
     return target
 
 
+def shown_name(name: str) -> str:
+    """As the library lists a title: "compute_wide" is "Compute wide", and an abbreviation is in capitals."""
+    return name.upper() if name in ("aac",) else name.replace("_", " ").capitalize()
+
+
 class Title:
     def __init__(self, folder: Path, out: Path):
         self.folder, self.out, self.name = folder, out, folder.name
@@ -60,7 +65,8 @@ class Title:
     def pack(self, elf: Path, **options) -> Path:
         """The .cxi beside the ELF file; the options are those of `titlekit.make_cxi`."""
         image = elf.with_suffix(".cxi")
-        options = {"program_id": self.program_id, "name": elf.stem, **options}
+        label = titlekit.make_smdh(shown_name(elf.stem))
+        options = {"program_id": self.program_id, "name": elf.stem, "icon": label, **options}
         image.write_bytes(titlekit.make_cxi(elf.read_bytes(), **options))
         return image
 
