@@ -101,6 +101,7 @@ std::optional<path> mod_file(const path& mod_folder, std::string_view name) {
 
 bool has_mods(const path& data_dir, u64 program_id) {
     const path folder = mods_dir(data_dir, program_id);
+    if (!base::is_folder(folder)) return false;
     const auto has_patch = [&](const CodePatch& patch) { return mod_file(folder, patch.file).has_value(); };
     return has_entries(folder / "romfs") || has_entries(folder / "romfs_ext") ||
            mod_file(folder, code_file) || std::ranges::any_of(code_patches, has_patch) ||

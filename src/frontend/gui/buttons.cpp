@@ -100,6 +100,7 @@ std::optional<size_t> show_list(ImGuiID list, ImRect button, std::span<const std
 
     std::optional<size_t> clicked;
     if (ImGui::BeginComboPopup(list, button, ImGuiComboFlags_None)) {
+        paint_shadow();
         for (size_t i = 0; i < choices.size(); ++i)
             if (list_entry(choices[i], i == chosen)) clicked = i;
         if (clicked) ImGui::CloseCurrentPopup();

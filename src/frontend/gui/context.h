@@ -48,6 +48,9 @@ inline Context& current() {
 void list_text(std::string_view text, ImRect box);
 void list_control(std::string_view name, std::string_view value, ImRect box);
 
+/// Around the window, list or help that is being filled.
+void paint_shadow();
+
 /// At a frame's end: sets the window in front off from all behind it.
 void dim_covered_windows();
 

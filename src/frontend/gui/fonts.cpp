@@ -80,8 +80,11 @@ ImFont* add_face(ImFontAtlas& atlas, std::string_view file) {
 } // namespace
 
 Fonts load_fonts(ImFontAtlas& atlas) {
-    return {add_face(atlas, embedded::regular_font), add_face(atlas, embedded::strong_font),
-            add_face(atlas, embedded::monospace_font)};
+    const Fonts fonts{add_face(atlas, embedded::regular_font), add_face(atlas, embedded::strong_font),
+                      add_face(atlas, embedded::monospace_font)};
+    // Hinted letters advance by whole pixels already. The toolkit would round that to whole points.
+    for (ImFontConfig& source : atlas.Sources) source.PixelSnapH = false;
+    return fonts;
 }
 
 } // namespace frontend::gui

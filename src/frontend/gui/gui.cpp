@@ -71,9 +71,9 @@ void list_element(Element element, ImRect box) {
         return display::ScreenRect{rect.Min.x * scale, rect.Min.y * scale, rect.GetWidth() * scale,
                                    rect.GetHeight() * scale};
     };
-    element.window = context.window_title;
-    element.box = in_pixels(box);
     const ImGuiWindow& window = *GImGui->CurrentWindow;
+    if ((window.Flags & ImGuiWindowFlags_Popup) == 0) element.window = context.window_title;
+    element.box = in_pixels(box);
     element.view =
         in_pixels(window.IsFallbackWindow ? ImRect({0, 0}, ImGui::GetIO().DisplaySize) : window.ClipRect);
     element.enabled = (GImGui->CurrentItemFlags & ImGuiItemFlags_Disabled) == 0;

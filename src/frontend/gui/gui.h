@@ -30,7 +30,7 @@ struct Canvas {
 
 /// A control or a text of the last frame, as a user would describe it.
 struct Element {
-    /// The title of the window that it is in.
+    /// The title of the window that it is in; empty in a drop-down list, and over the game.
     std::string window;
     std::string name;
     /// What a control shows besides its name: its choice, number or text, or "on" and "off".

@@ -27,24 +27,25 @@ constexpr std::pair<Key, ImGuiKey> editing_keys[] = {
     {Key::Escape, ImGuiKey_Escape},
 };
 
-ImGuiKey toolkit_key(platform::KeyEvent event) {
-    // Shortcuts go by the letter on the key, wherever the layout has put it.
-    if (event.letter >= 'a' && event.letter <= 'z')
-        return static_cast<ImGuiKey>(ImGuiKey_A + event.letter - 'a');
-    for (const auto& [ours, theirs] : editing_keys)
-        if (ours == event.key) return theirs;
-    return ImGuiKey_None;
+/// Goes by the letter on the key, wherever the layout has put it. The release follows at once: the toolkit
+/// then ends its frame before it, and so before Control can be let go too.
+void queue_shortcut(ImGuiIO& io, char letter) {
+    for (const bool down : {true, false})
+        io.AddKeyEvent(static_cast<ImGuiKey>(ImGuiKey_A + letter - 'a'), down);
 }
 
 void queue_key(ImGuiIO& io, platform::KeyEvent event) {
     io.AddKeyEvent(ImGuiMod_Ctrl, event.modifiers.control);
     io.AddKeyEvent(ImGuiMod_Shift, event.modifiers.shift);
+    if (event.pressed && event.modifiers.control && event.letter != 0)
+        return queue_shortcut(io, event.letter);
     // Escape leaves a field as it is. The toolkit would also take back what was typed.
-    if (event.key == Key::Escape && event.pressed && ImGui::GetInputTextState(ImGui::GetActiveID()))
+    if (event.pressed && event.key == Key::Escape && ImGui::GetInputTextState(ImGui::GetActiveID()))
         return ImGui::ClearActiveID();
     // The toolkit repeats held keys by itself.
-    if (const ImGuiKey key = toolkit_key(event); key != ImGuiKey_None && !event.repeat)
-        io.AddKeyEvent(key, event.pressed);
+    if (event.repeat) return;
+    for (const auto& [ours, theirs] : editing_keys)
+        if (ours == event.key) io.AddKeyEvent(theirs, event.pressed);
 }
 
 } // namespace

@@ -9,7 +9,6 @@ namespace frontend::gui {
 
 void progress_bar(f32 fraction, std::string_view text, f32 width) {
     constexpr f32 bar_height = 4;
-    constexpr TextStyle caption = style::plain.sized(11.5f);
     ImGui::Dummy(
         {width == fill ? room() : std::min(width, room()), text.empty() ? bar_height : control_height});
     const auto [min, max] = GImGui->LastItemData.Rect;
@@ -18,7 +17,7 @@ void progress_bar(f32 fraction, std::string_view text, f32 width) {
     ImDrawList& layer = *ImGui::GetWindowDrawList();
     const f32 bottom = text.empty() ? max.y : max.y - 2;
     const ImVec2 start(min.x, bottom - bar_height);
-    paint_line(layer, text, caption, min, {max.x, start.y - 2});
+    paint_line(layer, text, style::tiny, min, {max.x, start.y - 2});
     layer.AddRectFilled(start, {max.x, bottom}, color::track.resting, bar_height);
     if (fraction > 0)
         layer.AddRectFilled(start, {ImLerp(min.x + bar_height, max.x, std::min(fraction, 1.0f)), bottom},

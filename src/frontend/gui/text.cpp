@@ -8,8 +8,7 @@ namespace frontend::gui {
 namespace {
 
 constexpr std::string_view ellipsis = "…";
-constexpr TextStyle tag_style = style::plain.sized(11.5f);
-constexpr f32 tag_padding = 6, tag_height = 18;
+constexpr f32 tag_padding = 6;
 
 using Lines = std::vector<std::string_view>;
 
@@ -135,16 +134,16 @@ void centered_label(std::string_view text, TextStyle style, f32 width) {
 }
 
 f32 tag_width(std::string_view text) {
-    return std::ceil(text_width(text, tag_style)) + 2 * tag_padding;
+    return std::ceil(text_width(text, style::tiny)) + 2 * tag_padding;
 }
 
 void tag(std::string_view text, Color color) {
-    const auto box = add_text(text, {std::min(tag_width(text), or_rest_of_row(0)), tag_height});
+    const auto box = add_text(text, {std::min(tag_width(text), or_rest_of_row(0)), line_height(style::tiny)});
     if (!box) return;
     ImDrawList& layer = *ImGui::GetWindowDrawList();
-    layer.AddRectFilled(box->Min, box->Max, with_alpha(color, 34), 4);
+    layer.AddRectFilled(box->Min - ImVec2(0, 1), box->Max + ImVec2(0, 1), with_alpha(color, 34), 4);
     const ImVec2 inset(tag_padding, 0);
-    paint_line(layer, text, tag_style.in(color), box->Min + inset, box->Max - inset, 0.5f);
+    paint_line(layer, text, style::tiny.in(color), box->Min + inset, box->Max - inset, 0.5f);
 }
 
 void help(std::string_view words) {
@@ -155,6 +154,7 @@ void help(std::string_view words) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, padding);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, control_rounding);
     if (ImGui::BeginTooltip()) {
+        paint_shadow();
         text(words, {}, std::min(max_width, ImGui::GetIO().DisplaySize.x - 2 * (padding.x + screen_margin)));
         ImGui::EndTooltip();
     }

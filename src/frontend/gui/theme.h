@@ -84,9 +84,9 @@ namespace style {
 inline constexpr TextStyle plain;
 inline constexpr TextStyle weak = plain.in(color::weak_text);
 inline constexpr TextStyle small = plain.sized(12);
+inline constexpr TextStyle tiny = plain.sized(11.5f);
 inline constexpr TextStyle strong{13, Face::strong, color::strong_text};
 inline constexpr TextStyle heading = strong.sized(15);
-inline constexpr TextStyle code{13, Face::monospace};
 } // namespace style
 
 inline constexpr f32 control_height = 28;

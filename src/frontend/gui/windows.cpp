@@ -14,20 +14,6 @@ namespace {
 constexpr f32 title_height = 38;
 constexpr ImVec2 min_resized_size(260, 160);
 
-/// Outlines that fade outwards, lit from above.
-void paint_shadow(ImDrawList& layer, ImRect box) {
-    constexpr int steps = 10;
-    constexpr f32 step = 2, darkest = 70;
-    box.Expand(-step / 2);
-    for (int i = 0; i < steps; ++i) {
-        box.Expand(step);
-        const f32 part = 1 - static_cast<f32>(i) / steps;
-        const ImVec2 half(0.5f, 0.5f);
-        layer.AddRect(box.Min - half, box.Max + half, rgba(0, 0, 0, darkest * part * part * part),
-                      panel_rounding + (i + 0.5f) * step, ImDrawFlags_None, step);
-    }
-}
-
 /// Also works in a folded window, where the layout takes nothing.
 bool close_button(ImGuiWindow& window, ImRect box) {
     constexpr f32 arm = 4.5f;
@@ -53,9 +39,8 @@ bool close_button(ImGuiWindow& window, ImRect box) {
 
 void decorate(ImGuiWindow& window, std::string_view title, bool* open) {
     constexpr f32 inset = 6;
+    paint_shadow();
     ImGui::PushClipRect({0, 0}, screen_size(), false);
-    paint_shadow(*window.DrawList, window.Rect());
-
     const ImRect bar = window.TitleBarRect();
     const ImRect close({bar.Max.x - title_height + inset, bar.Min.y + inset}, bar.Max - ImVec2(inset, inset));
     paint_line(*window.DrawList, title, style::strong.sized(14), bar.Min + ImVec2(window_padding.x, 0),
@@ -101,6 +86,14 @@ void paint_covering(const TextureInfo& picture, ImVec2 min, ImVec2 max, f32 opac
         with_alpha(color::white, base::sat<u8>(std::round(opacity * 255))));
 }
 
+void keep_on_top(ImGuiWindow& window) {
+    ImGui::BringWindowToDisplayFront(&window);
+    // A window that opens behind it has taken the keyboard.
+    const ImGuiWindow* focused = GImGui->NavWindow;
+    if (focused && focused->Appearing && (focused->Flags & ImGuiWindowFlags_Popup) == 0)
+        ImGui::FocusWindow(&window);
+}
+
 /// Where the last of its painting goes: each part that scrolls has a layer of its own.
 ImDrawList& top_layer_of(const ImGuiWindow& window) {
     for (const ImGuiWindow* part : window.DC.ChildWindows | std::views::reverse)
@@ -132,10 +125,26 @@ void window(const WindowLook& look, const Content& content) {
     ImGui::PopStyleVar();
 
     ImGuiWindow& window = *GImGui->CurrentWindow;
-    if (look.on_top) ImGui::BringWindowToDisplayFront(&window);
+    if (look.on_top) keep_on_top(window);
     if (unfolded) content();
     decorate(window, title, look.open);
     ImGui::End();
+}
+
+void paint_shadow() {
+    constexpr int rings = 8;
+    constexpr f32 ring_width = 2, darkest = 70;
+    const ImGuiWindow& window = *GImGui->CurrentWindow;
+    window.DrawList->PushClipRectFullScreen();
+    for (int ring = 0; ring < rings; ++ring) {
+        const f32 distance = (ring + 0.5f) * ring_width, nearness = 1 - static_cast<f32>(ring) / rings;
+        ImRect box = window.Rect();
+        box.Expand(distance);
+        window.DrawList->PathRect(box.Min, box.Max, window.WindowRounding + distance);
+        window.DrawList->PathStroke(rgba(0, 0, 0, darkest * nearness * nearness * nearness),
+                                    ImDrawFlags_Closed, ring_width);
+    }
+    window.DrawList->PopClipRect();
 }
 
 void dim_covered_windows() {

@@ -1,5 +1,8 @@
 #include "frontend/ui/windows/windows.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "base/text.h"
 
 namespace frontend {

@@ -39,7 +39,7 @@ void show_keyboard(UiFrame& frame) {
         const bool entered = gui::text_field("Text", edit->text,
                                              {.hint = request.hint,
                                               .max_characters = request.max_length,
-                                              .takes_focus = is_new,
+                                              .takes_focus = is_new || ImGui::IsWindowAppearing(),
                                               .keeps_focus = true});
         const bool acceptable = keyboard_text_acceptable(request, edit->text);
         gui::gap(6);

@@ -9,7 +9,8 @@ namespace {
 
 base::Result<base::Image> decode_picture_worker(const std::filesystem::path& path) {
     constexpr u32 max_side = 2560;
-    auto image = base::read_image(path);
+    // A panorama may be far wider than a camera's picture.
+    auto image = base::read_image(path, {.max_side = 65'535, .max_pixels = 256'000'000});
     if (!image) return base::fail("could not open {}, {}", base::path_to_text(path), image.error());
     return shrink_to_fit(std::move(*image), max_side);
 }

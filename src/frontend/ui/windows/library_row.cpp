@@ -34,10 +34,10 @@ RecompileState recompile_state(const UiFrame& frame, u64 program_id) {
 
 void marks(const UiFrame& frame, const LibraryEntry& entry) {
     const auto mark = [](std::string_view text, gui::Color color) {
-        if (!gui::beside_if_fits(gui::tag_width(text), 6)) gui::gap(3);
+        if (!gui::beside_if_fits(gui::tag_width(text), 6)) gui::gap(5);
         gui::tag(text, color);
     };
-    gui::text(title_key(entry.program_id), gui::style::weak.sized(11.5f));
+    gui::text(title_key(entry.program_id), gui::style::tiny.in(gui::color::weak_text));
     if (entry.stale)
         mark("recompiled by an older version", gui::color::notable);
     else if (entry.recompiled)
@@ -122,7 +122,7 @@ void padded_icon(const Icon* icon) {
 
 /// The actions stand beside the description, or below it where they would leave it no room.
 void row_content(UiFrame& frame, const LibraryEntry& entry) {
-    constexpr f32 after_icon = 7, min_description_width = 170;
+    constexpr f32 after_icon = 7, min_description_width = 150;
     const RecompileState recompile = recompile_state(frame, entry.program_id);
     const std::vector<gui::Tool> actions = game_actions_row(frame, entry, recompile);
 
@@ -132,14 +132,14 @@ void row_content(UiFrame& frame, const LibraryEntry& entry) {
     const bool one_row = !actions.empty() && beside_actions >= min_description_width;
     gui::group([&] { description(frame, entry, recompile); }, one_row ? beside_actions : gui::room());
     if (actions.empty()) return;
-    if (!one_row) return toolbar(actions);
 
-    gui::beside();
-    const auto level_with_icon = [&] {
-        gui::gap((usual_height - gui::control_height) / 2);
+    if (one_row) gui::beside();
+    gui::align(gui::room() - inset);
+    const auto show_actions = [&] {
+        if (one_row) gui::gap((usual_height - gui::control_height) / 2);
         toolbar(actions);
     };
-    gui::group(level_with_icon, gui::room() - inset);
+    gui::group(show_actions, gui::room() - inset);
 }
 
 } // namespace

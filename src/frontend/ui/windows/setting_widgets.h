@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <vector>
 
 #include "frontend/gui/controls.h"
 #include "frontend/settings/choices.h"
