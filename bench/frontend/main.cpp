@@ -2,7 +2,9 @@
 // is slow; and how long a large games folder takes to be read.
 #include <cmath>
 
+#include "base/files.h"
 #include "frontend/library/upkeep.h"
+#include "frontend/settings/store.h"
 #include "frontend/start/windowed.h"
 #include "frontend/ui/menus.h"
 #include "frontend/ui/views.h"
@@ -65,6 +67,8 @@ void measure_menus() {
     report("the menus: the settings over the game's menu", 2000, frame);
     report("saving and applying the settings", 500,
            [&] { run_ui_command(app, ui_command::ApplySettings{}); });
+    const std::vector<u8> saved = *base::read_file(*settings_path());
+    report("of which replacing the file", 500, [&] { (void)base::replace_file(*settings_path(), saved); });
 }
 
 void measure_scan() {
@@ -94,6 +98,15 @@ void measure_scan() {
     fmt::print("a scan of {} files: {} entries after {:.0f} ms, no frame longer than {:.1f} ms\n", count,
                app.library.entries.size(), Milliseconds(std::chrono::steady_clock::now() - start).count(),
                longest_frame.count());
+
+    const auto mapping_start = std::chrono::steady_clock::now();
+    u32 sum = 0;
+    for (const auto& path : base::list_folder(*app.settings.games).value_or({})) {
+        const auto map = base::FileMap::open(path);
+        sum += map->bytes().front() + map->bytes().back();
+    }
+    fmt::print("only mapping them and reading two bytes of each: {:.0f} ms (sum {})\n",
+               Milliseconds(std::chrono::steady_clock::now() - mapping_start).count(), sum);
 }
 
 void measure_sound(f64 speed) {

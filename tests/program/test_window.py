@@ -15,6 +15,7 @@ from morvek_case import BUILD, TITLES, MorvekCase
 PATIENCE = 120
 RED, GREEN, BLUE, YELLOW = 0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00
 LEFT_EYE, RIGHT_EYE, BOTTOM = 0x304070, 0x704030, 0x306040
+ACCENT = 0x3E7BF0
 # The X server's numbers for places on the keyboard.
 KEY_A, KEY_I, KEY_ENTER = "38", "31", "36"
 # The layer prints its messages to standard output.
@@ -58,7 +59,10 @@ class WindowTest(MorvekCase):
 
     def find_marks(self):
         self.expect("[guest] ready")
-        self.window = self.tool("xdotool", "search", "--sync", "--name", "Morvek - marks").strip()
+        self.find_window("Morvek - Marks")
+
+    def find_window(self, title: str):
+        self.window = self.tool("xdotool", "search", "--sync", "--onlyvisible", "--name", title).strip()
         self.tool("xdotool", "windowmove", self.window, 0, 0, "windowfocus", "--sync", self.window)
 
     def tool(self, *command) -> str:
@@ -92,6 +96,16 @@ class WindowTest(MorvekCase):
 
     def expect_picture(self, colors: dict):
         self.eventually(lambda: self.pixels(colors), colors)
+
+    def find_accent(self) -> tuple[int, int] | None:
+        """A point well inside the last button of the accent colour, in a window of 400 x 480."""
+        seen = self.pixels([(x, y) for y in range(0, 480, 2) for x in range(0, 400, 2)])
+        spots = [(x, y) for x, y in seen if all(seen.get((x + step, y + step)) == ACCENT for step in (-2, 0, 2))]
+        return spots[-1] if spots else None
+
+    def click_accent(self):
+        self.eventually(lambda: self.find_accent() is not None, True)
+        self.tool("xdotool", "mousemove", *self.find_accent(), "click", 1, "mousemove", 1, 479)
 
     def quit(self):
         self.program.terminate()
@@ -174,7 +188,7 @@ class WindowTest(MorvekCase):
         self.expect(", the renderer's device too")
         self.expect("presenting with the vulkan backend")
         self.expect(", shown straight from the GPU, through Vulkan")
-        self.tool("xdotool", "search", "--sync", "--name", "Morvek - cube")
+        self.tool("xdotool", "search", "--sync", "--name", "Morvek - Cube")
 
         def loudest() -> float:
             written = sound.read_bytes()
@@ -183,6 +197,45 @@ class WindowTest(MorvekCase):
         self.eventually(lambda: 0.02 < loudest() < 0.5, True)
         self.quit()
         self.assertNotIn("the GPU could not", self.log())
+
+    def test_a_first_start_leads_through_the_desktops_picker_to_a_game_that_asks_for_text(self):
+        self.put("games/services.cxi", (TITLES / "services.cxi").read_bytes())
+        asked = self.put("asked", b"")
+        os.mkfifo(self.folder / "answer")
+        # This picker stays open until the test answers for the user.
+        picker = '#!/bin/sh\n[ "$1" = --version ] && exit\necho "$*" >asked\nexec /bin/cat answer\n'
+        self.put("bin/zenity", picker.encode()).chmod(0o755)
+        self.start_display()
+        self.tool("setxkbmap", "fr")
+        self.start("--mute", "--rasterizer", "software", PATH=str(self.folder / "bin"))
+        self.find_window("Morvek")
+
+        self.click_accent()
+        self.eventually(lambda: "--title Where your games are" in asked.read_text(), True)
+        # The window lives on meanwhile.
+        self.do("key F1", "paused")
+        (self.folder / "answer").write_text(f"{self.folder / 'games'}\n")
+        self.eventually(lambda: f'games = "{self.folder / "games"}"' in self.settings.read_text(), True)
+        self.eventually(lambda: (self.find_accent() or (0, 0))[0] > 280, True)
+        self.click_accent()
+
+        self.expect("[guest] ")
+        self.do(f"keydown {KEY_ENTER}", "a title asks for text")
+        self.tool("xdotool", "keyup", KEY_ENTER)
+        self.eventually(lambda: self.find_accent() is not None, True)
+        # Shortcuts go by the letter, which this layout has elsewhere.
+        self.tool("xdotool", "key", "ctrl+a", "ctrl+x", "eacute", "ctrl+v", "q", "Return")
+        self.expect("8 letters: <00E9>Nobodyq")
+        self.quit()
+
+    def test_without_a_picker_on_the_desktop_a_message_says_so(self):
+        self.start_display()
+        self.start("--mute", "--renderer", "gl", PATH="/nowhere")
+        self.find_window("Morvek")
+        self.click_accent()
+        # The message's button stands lower and further right.
+        self.eventually(lambda: (self.find_accent() or (0, 0))[0] > 280, True)
+        self.quit()
 
     def test_missing_and_lost_devices_are_lines_in_the_log(self):
         self.start_display()

@@ -69,13 +69,19 @@ TEST_CASE_FIXTURE(InGame, "every button of the menu has its effect") {
     CHECK_FALSE(shows({"Copy info for a report", "Morvek"}));
     click("OK");
 
+    fill_in("Slot", "7");
+    in_menu("Save state");
+    CHECK((shows("Saved to slot 7") && shows("saved just now")));
+    in_menu("Load state");
+    CHECK((shows("Loaded slot 7") && !app.ui.menu_open));
+
     in_menu("Quit");
     CHECK(app.window.ending.value().ok());
     in_menu("Fullscreen");
     CHECK(app.window.presenter->window.is_fullscreen());
     in_menu("Back to the library");
     CHECK((!app.game && shows("Refresh")));
-    CHECK(untouched("Paused") == "Load state, Save state, Slot");
+    CHECK(untouched("Paused") == "");
 }
 
 TEST_CASE_FIXTURE(InGame, "the slot stays between 1 and 9, only a saved one loads, and running jobs show") {
@@ -108,7 +114,11 @@ TEST_CASE_FIXTURE(InGame, "the slot stays between 1 and 9, only a saved one load
 }
 
 TEST_CASE_FIXTURE(InGame, "the keyboard alone works the menu, and its keys are the game's again afterwards") {
+    app.ui.message = "It stays in front, and takes the first Enter.";
+    settle();
     press(Key::Escape);
+    press(Key::Enter);
+    CHECK((!app.ui.message && app.ui.menu_open));
     press(Key::Enter);
     CHECK_FALSE(app.ui.menu_open);
 

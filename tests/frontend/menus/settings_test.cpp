@@ -110,6 +110,11 @@ TEST_CASE_FIXTURE(Editing, "each setting is one edit, one line and one write") {
     for (const Edit& edit : general_edits) check(edit);
     CHECK_FALSE(is_enabled("Frame interpolation"));
     CHECK(app.effective_settings == app.settings);
+    // The tests below click these.
+    CHECK(untouched("Settings") ==
+          "A, B, C-stick down, C-stick left, C-stick right, C-stick up, Choose…, Circle pad down, Circle pad "
+          "left, Circle pad right, Circle pad up, Close, D-pad down, D-pad left, D-pad right, D-pad up, "
+          "Default controller, Default controls, L, R, Select, Start, X, Y, ZL, ZR");
 }
 
 TEST_CASE_FIXTURE(Clicking, "pictures are chosen and removed, and nothing is written while nothing changes") {
@@ -154,6 +159,22 @@ TEST_CASE_FIXTURE(Editing,
     CHECK(apply() == 2);
 }
 
+TEST_CASE_FIXTURE(Clicking, "a window stands in the middle until it is moved, and again on another screen") {
+    stage();
+    click("Settings");
+    const auto close_x = [&] { return find("Close")->box.x; };
+    const f32 centered = close_x();
+    move_mouse(400, 25);
+    set_mouse_button(true);
+    move_mouse(300, 25);
+    set_mouse_button(false);
+    settle();
+    CHECK(close_x() == centered - 100);
+    canvas.size.width += 200;
+    settle();
+    CHECK(close_x() == centered + 100);
+}
+
 TEST_CASE_FIXTURE(Editing, "a game's own settings begin as the general ones, and never change those") {
     const Settings general = app.settings;
     app.ui.game_settings_for = GameSettingsTarget{0xAB, "Some game"};
@@ -182,6 +203,7 @@ TEST_CASE_FIXTURE(Editing, "a game's own settings begin as the general ones, and
     CHECK((apply() == 1 && load_settings() == general));
     click("Close");
     CHECK_FALSE(app.ui.game_settings_for);
+    CHECK(untouched("Settings for Some game") == "");
 }
 
 TEST_CASE_FIXTURE(Clicking, "the depth reaches a running title at once") {
