@@ -222,6 +222,38 @@ TEST_CASE_FIXTURE(Scenes, "what the console writes unannounced over drawn rows o
     CHECK(scenes.first_difference(0, target.size()) == -1);
 }
 
+TEST_CASE_FIXTURE(Scenes,
+                  "a fill that cuts into drawn rows counts, though guest memory held its bytes already") {
+    TwinScenes scenes;
+    const VramBuffer target{0, 16, 16};
+    scenes.both([&](WatchedScene& scene) {
+        for (int round = 0; round < 2; ++round) {
+            scene.aim_at(target);
+            scene.registers[reg::logic_op] = static_cast<u32>(LogicOp::bit_xor);
+            scene.paint_all(red);
+            scene.fill(100 + 400 * round, 20, 0, 4);
+        }
+    });
+    CHECK(scenes.first_difference(0, target.size()) == -1);
+}
+
+TEST_CASE_FIXTURE(Scenes, "a texture that reaches from one drawn buffer into the next shows both") {
+    TwinScenes scenes(2);
+    const VramBuffer upper{0, 16, 8}, lower{upper.size(), 16, 8}, texture{0, 16, 16}, target{0x1000, 16, 16};
+    for (const u32 color : {red, green}) {
+        scenes.both([&](WatchedScene& scene) {
+            for (const VramBuffer& half : {upper, lower}) {
+                scene.aim_at(half);
+                scene.paint({1, 5, 2, 7}, color + half.offset);
+            }
+            scene.aim_at(target);
+            scene.sample(texture);
+            scene.paint_all(0);
+        });
+        CHECK(scenes.first_difference(target.offset, target.size()) == -1);
+    }
+}
+
 TEST_CASE_FIXTURE(Scenes, "a command list that the GPU has drawn is run as it was drawn") {
     TwinScenes scenes;
     const VramBuffer target{0, 8, 8};

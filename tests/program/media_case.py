@@ -20,8 +20,7 @@ class MediaCase(MorvekCase):
         self.put(self.settings, settings.encode())
         for path, contents in files.items():
             self.put(self.data / "user" / "sdmc" / path, contents)
-        run = self.morvek(TITLES / f"{name}.cxi", "--headless", MAX_FRAMES, "--rasterizer", "software",
-                          MORVEK_LOG="info", **variables)
+        run = self.morvek(TITLES / f"{name}.cxi", "--headless", MAX_FRAMES, MORVEK_LOG="info", **variables)
         self.assertRegex(run.stdout, "^Exited", run.stderr)
         return run.stderr
 

@@ -18,9 +18,7 @@ class MorvekCase(unittest.TestCase):
 
     def morvek(self, *arguments, code=0, before=None, **variables) -> subprocess.CompletedProcess:
         """Must end with the exit code `code`. `before` runs in the child; keywords are its environment."""
-        # A run of a few frames would spend most of its time on pipelines that are built ahead and never used.
-        environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
-                       "MORVEK_WAIT_FOR_SHADERS": "1", **variables}
+        environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"), **variables}
         run = subprocess.run([BUILD / "bin" / "morvek", *map(str, arguments)], cwd=self.folder, env=environment,
                              preexec_fn=before, capture_output=True, encoding="utf-8")
         self.assertEqual(run.returncode, code, run.stderr)

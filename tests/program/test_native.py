@@ -15,8 +15,7 @@ class Native(MorvekCase):
 
     def play(self, title: str, *arguments, **variables) -> tuple[list[str], float | None]:
         """What the title printed, and the percentage of instructions that its library left to the interpreter."""
-        run = self.morvek(TITLES / f"{title}.cxi", "--headless", 60, "--rasterizer", "software", *arguments,
-                          **variables)
+        run = self.morvek(TITLES / f"{title}.cxi", "--headless", 60, *arguments, **variables)
         share = re.search(r"\| interpreted ([\d.]+)%", run.stdout)
         return re.findall(r"\[guest\] (.*)", run.stderr), share and float(share[1])
 

@@ -187,7 +187,6 @@ class WindowTest(MorvekCase):
                    SDL_AUDIO_FORMAT="F32")
         self.expect(", the renderer's device too")
         self.expect("presenting with the vulkan backend")
-        self.expect(", shown straight from the GPU, through Vulkan")
         self.tool("xdotool", "search", "--sync", "--name", "Morvek - Cube")
 
         def loudest() -> float:
@@ -195,6 +194,19 @@ class WindowTest(MorvekCase):
             return max(array("f", written[:len(written) // 4 * 4]), default=0)
 
         self.eventually(lambda: 0.02 < loudest() < 0.5, True)
+        self.quit()
+
+    def test_the_sample_title_is_shown_straight_from_the_gpu(self):
+        self.put(self.settings, b"resolution = 2\n")
+        self.start_display()
+        self.start("--mute", "--rasterizer", "hardware", TITLES / "cube.cxi", MORVEK_WAIT_FOR_SHADERS="1")
+        self.expect(", the renderer's device too")
+        self.expect(" at 2x, shown straight from the GPU, through Vulkan")
+        self.find_window("Morvek - Cube")
+
+        # Only upright and unmirrored does the tall stroke of the "k" stand here.
+        stroke, mirrored = (40 + 246, 240 + 76), (40 + 73, 240 + 76)
+        self.eventually(lambda: [rgb >> 16 > 200 for rgb in self.pixels([stroke, mirrored]).values()], [True, False])
         self.quit()
         self.assertNotIn("the GPU could not", self.log())
 

@@ -14,7 +14,7 @@ using namespace core;
 namespace {
 
 struct OnGpu : ValidatedVulkan, Playing {
-    OnGpu() { app.settings.hardware_rasterizer = true; }
+    OnGpu() { app.args.rasterizer = frontend::Rasterizer::hardware; }
 
     // No worker is then still compiling when the test ends.
     ScopedVariable at_once{"MORVEK_WAIT_FOR_SHADERS", "1"};
@@ -68,6 +68,16 @@ TEST_CASE_FIXTURE(OnGpu, "the player is told once that the GPU was lost, and the
     Playing::run_frames(2);
     CHECK_FALSE(app.ui.message);
     CHECK(system().clocks.frame_count == 3);
+}
+
+TEST_CASE_FIXTURE(OnGpu, "a driver that runs on the processor is passed over without a word to the player") {
+    app.args.rasterizer.reset();
+    app.settings.hardware_rasterizer = true;
+    boot("marks");
+    Playing::run_frames(1);
+    CHECK_FALSE(system().gpu.renderer);
+    CHECK_FALSE(app.ui.message);
+    CHECK(log.has(" runs on the processor, where drawing in software is faster"));
 }
 
 TEST_CASE_FIXTURE(Playing, "what needs the GPU is named when the 3D is drawn in software") {

@@ -131,6 +131,9 @@ base::Result<CreatedRenderer> create_hardware_renderer(RendererRequest request) 
     const bool shared = request.device != nullptr;
     const auto device = shared ? std::move(request.device) : open_renderer_device();
     TRY(device);
+    if ((*device)->properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU && !request.accepts_processor)
+        return CreatedRenderer{nullptr, std::string((*device)->name())};
+
     const auto settings = renderer_settings(**device, request.scale, shared);
     TRY(settings);
 

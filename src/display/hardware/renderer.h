@@ -20,9 +20,12 @@ struct RendererRequest {
     std::shared_ptr<RendererDevice> device;
     /// Names the file in which pipelines are kept for the next start; with none they are not kept.
     std::optional<u64> program_id;
+    /// Whether a driver that draws on the processor will do. It is many times slower than our own rasterizer.
+    bool accepts_processor = true;
 };
 
 struct CreatedRenderer {
+    /// Null when the only driver is one that the request does not accept.
     std::unique_ptr<gpu::Renderer> renderer;
     /// For the log: the GPU's name, the scale, and what differs from the usual.
     std::string description;

@@ -51,10 +51,6 @@ std::string name_in_image(const core::System& system, const std::filesystem::pat
     return base::lossy_utf8(base::path_to_text(path.stem()));
 }
 
-BootShortfalls shortfalls_of(const core::System& system) {
-    return {.software_fallback = lacks_renderer(system), .outdated_code = runs_outdated_code(system)};
-}
-
 /// The title gets the player's attention: nothing covers it, holds it still or is pressed.
 void hand_over_to(App& app, RunningGame game) {
     app.game = std::move(game);
@@ -78,9 +74,10 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
     auto booted = boot_console(config, path);
     TRY(booted);
     core::System& system = **booted;
-    start_renderer(app, system, config);
+    const BootShortfalls shortfalls{.software_fallback = !start_renderer(app, system, config),
+                                    .outdated_code = runs_outdated_code(system)};
     const std::string title = facts.name.empty() ? name_in_image(system, path) : facts.name;
-    if (auto notice = boot_notice(shortfalls_of(system), title)) app.ui.message = std::move(notice);
+    if (auto notice = boot_notice(shortfalls, title)) app.ui.message = std::move(notice);
 
     hand_over_to(app, {.system = std::move(*booted),
                        .path = path,

@@ -14,13 +14,22 @@ using core::loader_log;
 
 constexpr base::Log logger{"morvek"};
 
-/// Gives the renderer's description.
-base::Result<std::string> attach_new_renderer(const App& app, core::System& system, u32 resolution) {
+/// Gives the renderer's description, or none where drawing in software is the better choice.
+base::Result<std::optional<std::string>> attach_new_renderer(const App& app, core::System& system,
+                                                             u32 resolution) {
     auto created = display::create_hardware_renderer(
         {.scale = resolution,
          .device = app.window.presenter ? shared_device(*app.window.presenter) : nullptr,
-         .program_id = program_id_of(system)});
+         .program_id = program_id_of(system),
+         .accepts_processor = app.args.rasterizer == Rasterizer::hardware});
     TRY(created);
+    if (!created->renderer) {
+        loader_log.info(
+            "{} runs on the processor, where drawing in software is faster; --rasterizer hardware "
+            "draws on it anyway",
+            created->description);
+        return std::nullopt;
+    }
     attach_renderer(system, std::move(created->renderer));
     return std::move(created->description);
 }
@@ -34,28 +43,27 @@ void warn_of_unused_pack(const std::filesystem::path& folder) {
 
 } // namespace
 
-void start_renderer(const App& app, core::System& system, const core::BootConfig& config) {
-    bool on_gpu = false;
-    if (config.hardware_rasterizer) {
-        const auto description = attach_new_renderer(app, system, config.resolution);
-        on_gpu = description.ok();
-        if (on_gpu)
-            loader_log.info("drawing on {} through Vulkan", *description);
-        else
-            loader_log.warn("{}, drawing in software", description.error());
-    }
+bool start_renderer(const App& app, core::System& system, const core::BootConfig& config) {
+    const auto description =
+        config.hardware_rasterizer ? attach_new_renderer(app, system, config.resolution) : std::nullopt;
+    const bool on_gpu = description && *description;
+    if (on_gpu) loader_log.info("drawing on {} through Vulkan", **description);
+    if (!description) loader_log.warn("{}, drawing in software", description.error());
+
     if (config.frame_interpolation && !can_interpolate_frames(system))
         loader_log.warn("frame interpolation takes the 3D drawn on the GPU and shown with Vulkan, it is off");
     if (config.data_dir && config.texture_packs && !on_gpu)
         warn_of_unused_pack(core::mod_textures_dir(*config.data_dir, *program_id_of(system)));
+    return description.ok();
 }
 
 void start_test_pattern_renderer(const App& app, core::System& system, const core::BootConfig& config) {
     if (!config.hardware_rasterizer) return;
-    if (const auto description = attach_new_renderer(app, system, config.resolution))
-        logger.info("the 3D draws on {}", *description);
-    else
+    const auto description = attach_new_renderer(app, system, config.resolution);
+    if (!description)
         logger.warn("the 3D can't draw on the GPU, {}", description.error());
+    else if (*description)
+        logger.info("the 3D draws on {}", **description);
 }
 
 } // namespace frontend

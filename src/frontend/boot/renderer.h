@@ -7,8 +7,8 @@
 
 namespace frontend {
 
-/// `config` is what the console was booted with.
-void start_renderer(const App& app, core::System& system, const core::BootConfig& config);
+/// `config` is what the console was booted with. False when a renderer was wanted and Vulkan failed.
+bool start_renderer(const App& app, core::System& system, const core::BootConfig& config);
 
 /// Keeps no pipelines for the next start.
 void start_test_pattern_renderer(const App& app, core::System& system, const core::BootConfig& config);
