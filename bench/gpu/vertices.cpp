@@ -5,6 +5,7 @@
 #include "base/work_pool.h"
 #include "gpu/shader/batch.h"
 #include "gpu/shader/interpreter.h"
+#include "gpu/shader/jit/compiled_shader.h"
 #include "gpu/vertex/shade_draw.h"
 #include "support/raster_scene.h"
 #include "support/shader_assembler.h"
@@ -40,49 +41,88 @@ std::string lit_program() {
     return text + "Mul o1 r5 v2; Mov o2 v3; Mov o3 -r1; Mov o4 r2; End";
 }
 
-void measure(const char* name, const std::string& text) {
+/// Makes a square of two triangles around each point, as for a particle.
+std::string sprite_program() {
+    std::string text = transform("r0", 0, "v0") + "Mov o1 v1;";
+    for (u32 corner = 0; corner < 4; ++corner)
+        text += fmt::format("Mad r1 v2.x c{0} r0; {1} Mov o2 c{0}.zw; SetEmit {2} {3}; Emit;", 8 + corner,
+                            transform("o0", 4, "r1"), corner % 3, corner < 2 ? "" : "primitive");
+    return text + "End";
+}
+
+enum class Stage { vertex, geometry };
+
+/// The interpreter behind the other executors' two functions.
+struct Interpreter {
+    void shade_vertices(std::span<const InputRecord> inputs, const OutputSink& sink) {
+        for (const InputRecord& input : inputs) {
+            state.inputs = input;
+            run_interpreter(unit, *unit.program_info, state);
+            sink({&state.outputs, 1});
+        }
+    }
+
+    void run_geometry(std::span<const InputRecord> inputs, std::vector<EmittedTriangles>& triangles) {
+        for (const InputRecord& input : inputs) {
+            EmitBuffer emit;
+            state.inputs = input;
+            run_interpreter(unit, *unit.program_info, state, &emit);
+            triangles.push_back(std::move(emit.triangles));
+        }
+    }
+
+    const ShaderUnit& unit;
+    InterpreterState state;
+};
+
+/// In calls of a draw's sizes: all vertices at once, but few of a geometry program's invocations at a time.
+f64 microseconds_on(auto make_executor, Stage stage, std::span<const InputRecord> inputs) {
+    return microseconds_of([&] {
+        if (stage == Stage::vertex) return make_executor().shade_vertices(inputs, [](auto) {});
+        for (size_t first = 0; first < inputs.size(); first += 8) {
+            std::vector<EmittedTriangles> triangles;
+            triangles.reserve(8);
+            make_executor().run_geometry(inputs.subspan(first, 8), triangles);
+        }
+    });
+}
+
+void measure(const char* name, const std::string& text, Stage stage = Stage::vertex) {
     SceneRandom random(1);
     const auto fill = [&](std::span<Vec4> vectors) {
         for (Vec4& vector : vectors)
             for (f32& value : vector) value = random.between(0, 8);
     };
     ShaderUnit unit = unit_with_program(assemble_shader(text));
+    const ProgramInfo& program = *unit.program_info;
     std::vector<InputRecord> inputs(vertex_count);
     fill(unit.float_uniforms);
+    unit.int_uniforms = {0x010004};
+    unit.bool_uniforms = 0x5555;
     for (InputRecord& input : inputs) fill(input);
 
-    std::vector<OutputRecord> outputs;
-    InterpreterState state;
-    const f64 interpreted = microseconds_of([&] {
-        outputs.clear();
-        for (const InputRecord& input : inputs) {
-            state.inputs = input;
-            run_interpreter(unit, *unit.program_info, state);
-            outputs.push_back(state.outputs);
-        }
-    });
+    const f64 interpreted = microseconds_on([&] { return Interpreter{unit}; }, stage, inputs);
     const auto print = [&](f64 microseconds) {
         fmt::print("{:>8.1f} {:>6.1f}x", vertex_count / microseconds, interpreted / microseconds);
     };
-
     fmt::print("{:<28}{:>7.1f}", name, vertex_count / interpreted);
-    for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()}) {
-        print(microseconds_of([&] {
-            outputs.clear();
-            BatchShader(unit, *unit.program_info, kernel).shade_vertices(inputs, [&](auto records) {
-                outputs.insert(outputs.end(), records.begin(), records.end());
-            });
-        }));
+    for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()})
+        print(microseconds_on([&] { return BatchShader(unit, program, kernel); }, stage, inputs));
+    for (const CompileMode mode : {CompileMode::quick, CompileMode::full}) {
+        if (const auto compiled = compile_program(program, 0, mode))
+            print(microseconds_on([&] { return CompiledShader(unit, *compiled); }, stage, inputs));
     }
-    print(microseconds_of([&] { shade_draw_vertices({}, {unit, unit, inputs}); }));
+    if (stage == Stage::vertex)
+        print(microseconds_of([&] { shade_draw_vertices({}, {unit, unit, inputs}); }));
     fmt::print("\n");
 }
 
 } // namespace
 
 void bench_vertices() {
-    fmt::print("{:<28}{:>7}{:>16}{:>16}{:>10} cores\n", "million vertices a second", "plain", "4 lanes",
-               "widest", base::WorkPool::shared().workers() + 1);
+    fmt::print("{:<28}{:>7}{:>16}{:>16}{:>16}{:>16}{:>10} cores\n", "million vertices a second", "plain",
+               "batch, SSE2", "batch, widest", "quick code", "full code",
+               base::WorkPool::shared().workers() + 1);
     measure("transform only", transform("o0", 0, "v0") + "Mov o1 v1; End");
     measure("five lamps", "Mov r0 v0;" + lit_program());
     measure("and two bones", "Mova a0.xy v4;" + transform("r6", 32, "v0", "[a0.x]") +
@@ -90,5 +130,10 @@ void bench_vertices() {
                                  lit_program());
     measure("lanes that part ways",
             "Cmp lt lt v0 v1; IfC x else end; Mov r0 v0; else: Mov r0 v1; end: " + lit_program());
+    measure("lamps in a loop",
+            transform("o0", 0, "v0") + "Loop i0 end; Add r3 c16[aL] -v0;" + normalize("r3") +
+                "IfU b0 else lit; Dp3 r4.x v1 r3; else: Mov r4.x c12; lit: Mad r5 r4.x c24[aL] r5;"
+                "end: Mov o1 r5; End");
+    measure("geometry: sprites", sprite_program(), Stage::geometry);
     fmt::print("\n");
 }

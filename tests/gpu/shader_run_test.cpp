@@ -1,4 +1,5 @@
-// What programs compute. Every case runs on the interpreter and on each batch kernel.
+// What programs compute. Every case runs on the interpreter, on each batch kernel and as both kinds of
+// compiled code.
 #include <doctest/doctest.h>
 
 #include <algorithm>
@@ -10,6 +11,7 @@
 #include "gpu/shader/batch.h"
 #include "gpu/shader/dispatch.h"
 #include "gpu/shader/interpreter.h"
+#include "gpu/shader/jit/compiled_shader.h"
 #include "support/log_capture.h"
 #include "support/random_programs.h"
 #include "support/shader_assembler.h"
@@ -38,9 +40,10 @@ template <class List> bool same(const List& a, const List& b) {
 struct Outcome {
     std::vector<OutputRecord> outputs;
     std::vector<EmittedTriangles> triangles;
+    bool compiled_throughout = true; ///< no program was refused, and no group bailed out
 };
 
-/// Gives the interpreter's outcome, after checking that the batch shader's is the same.
+/// Gives the interpreter's outcome, after checking that the other executors' is the same.
 Outcome run_everywhere(const ShaderUnit& unit, const std::vector<InputRecord>& inputs) {
     Outcome expected;
     InterpreterState state;
@@ -51,13 +54,20 @@ Outcome run_everywhere(const ShaderUnit& unit, const std::vector<InputRecord>& i
         expected.outputs.push_back(state.outputs);
         expected.triangles.push_back(emit.triangles);
     }
-    for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()}) {
-        Outcome batched;
-        BatchShader shader(unit, *unit.program_info, kernel);
-        shader.shade_vertices(inputs, append_to(batched.outputs));
-        shader.run_geometry(inputs, batched.triangles);
-        CHECK(same(batched.outputs, expected.outputs));
-        CHECK(same(batched.triangles, expected.triangles));
+    const auto check = [&](auto&& shader) {
+        Outcome outcome;
+        shader.shade_vertices(inputs, append_to(outcome.outputs));
+        shader.run_geometry(inputs, outcome.triangles);
+        CHECK(same(outcome.outputs, expected.outputs));
+        CHECK(same(outcome.triangles, expected.triangles));
+    };
+    for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()})
+        check(BatchShader(unit, *unit.program_info, kernel));
+    for (const CompileMode mode : {CompileMode::quick, CompileMode::full}) {
+        CAPTURE(mode);
+        const auto compiled = compile_program(*unit.program_info, unit.entry_point, mode);
+        if (compiled) check(CompiledShader(unit, *compiled));
+        expected.compiled_throughout &= compiled && compiled->bail_outs == 0;
     }
     return expected;
 }
@@ -161,7 +171,7 @@ TEST_CASE("a geometry program emits triangles from three corners that keep their
                                          "SetEmit 0 primitive; Mov o0 c4; Emit; end:");
     const std::vector<InputRecord> inputs = {{Vec4{-7}}, {Vec4{1}}};
     run_everywhere(unit, inputs);
-    const auto lists = run_geometry_shader(unit, inputs);
+    const auto lists = ShaderStage(unit).run_geometry_shader(inputs);
     std::vector<f32> corners;
     for (const EmittedTriangle& triangle : lists.at(0))
         for (const OutputRecord& corner : triangle) corners.push_back(corner[0][0]);
@@ -169,19 +179,43 @@ TEST_CASE("a geometry program emits triangles from three corners that keep their
     CHECK(lists.at(1).empty());
 
     const ShaderUnit endless = unit_running("SetEmit 0 primitive; again: Emit; JmpU b1 again");
-    CHECK(run_geometry_shader(endless, inputs).at(1).size() == max_triangles_per_invocation);
+    CHECK(ShaderStage(endless).run_geometry_shader(inputs).at(1).size() == max_triangles_per_invocation);
 }
 
-TEST_CASE("the batch shader gives the interpreter's bits on random programs whose lanes part ways") {
+TEST_CASE("all executors give the interpreter's bits on random programs whose lanes part ways") {
     RandomPrograms random;
-    u32 parted = 0;
+    u32 parted = 0, compiled = 0;
     for (u32 round = 0; round < 1500; ++round) {
         CAPTURE(round);
-        const auto triangles = run_everywhere(random.unit(), random.inputs()).triangles;
+        const Outcome outcome = run_everywhere(random.unit(), random.inputs());
+        const auto& triangles = outcome.triangles;
+        compiled += outcome.compiled_throughout;
         parted += std::any_of(triangles.begin(), triangles.end(),
                               [&](auto& list) { return list.size() != triangles[0].size(); });
     }
     CHECK(parted > 150);
+    if (host_runs_compiled_shaders()) CHECK(compiled > 500);
+}
+
+TEST_CASE("compiled code follows nested branches under lane masks, with all registers in use") {
+    RandomPrograms random;
+    for (u32 round = 0; round < 600; ++round) {
+        CAPTURE(round);
+        const ShaderUnit unit = random.nested_unit();
+        CHECK(run_everywhere(unit, random.inputs()).compiled_throughout == host_runs_compiled_shaders());
+    }
+}
+
+TEST_CASE("zero times infinity is zero wherever the product goes") {
+    constexpr Vec4 zeros{}, infinite{inf, inf, inf, inf};
+    check_cases({
+        {"Mul r0 v0 v1; Max o0 r0 -r1.w", zeros, infinite, {0, 0, 0, 0}},
+        {"Mul r0 v0 v1; Flr r0 -r0; Rsq r0 r0; Slt o0.x r0 r1", zeros, infinite, {1}},
+        {"Dp3 r0 v0 v1; Cmp eq eq c0 r0; IfC x end end; Mov o0.x c1; end:", zeros, infinite, {1}},
+        {"Mad r0 v0 v1 r1.w; Mova a0.x r0; Mov o0.x c4[a0.x]", zeros, infinite, {5}},
+        {"Mul r0 v0 v1; Ex2 o0.x r0", zeros, infinite, {1}},
+        {"Mul r0 v0 v1; Loop i1 end; Add r0 c1 r0; end: Mov o0.x r0", zeros, infinite, {2}},
+    });
 }
 
 TEST_CASE("powers and logarithms are the nearest floats to the C library's doubles") {
@@ -201,7 +235,7 @@ TEST_CASE("the trace reports each invocation's first NaN, and unknown opcodes ar
     for (const auto level : {base::LogLevel::debug, base::LogLevel::trace}) {
         const LogCapture log(level);
         std::vector<OutputRecord> outputs;
-        shade_vertices(unit, inputs, append_to(outputs));
+        ShaderStage(unit).shade_vertices(inputs, append_to(outputs));
         CHECK(outputs.at(0)[0][0] == 0.5f);
         CHECK(log.has("unimplemented shader opcode Unknown(16)"));
         CHECK(log.count("first NaN") == (level == base::LogLevel::trace));

@@ -1,21 +1,15 @@
 #include "gpu/shader/batch.h"
 
 #include <algorithm>
-#include <bit>
-
-#include <xmmintrin.h>
 
 #include "base/log/log.h"
+#include "gpu/shader/lanes.h"
 
 namespace gpu {
 
 namespace {
 
 constexpr base::Log logger{"morvek_gpu::shader::batch"};
-
-void for_each_bit(u32 mask, auto visit) {
-    for (; mask != 0; mask &= mask - 1) visit(static_cast<u32>(std::countr_zero(mask)));
-}
 
 void for_each_batch(std::span<const InputRecord> inputs, auto visit) {
     for (size_t first = 0; first < inputs.size(); first += batch_lanes)
@@ -25,17 +19,6 @@ void for_each_batch(std::span<const InputRecord> inputs, auto visit) {
 void repeat_in_lanes(BatchRegister& target, const Vec4& value) {
     const auto row = [](f32 x) { return BatchRow{{x, x, x, x, x, x, x, x}}; };
     target = {row(value[0]), row(value[1]), row(value[2]), row(value[3])};
-}
-
-/// Turns four rows of four floats, `from(0)` to `from(3)`, into the columns `to(0)` to `to(3)`.
-void transpose(auto from, auto to) {
-    __m128 a = _mm_loadu_ps(from(0)), b = _mm_loadu_ps(from(1));
-    __m128 c = _mm_loadu_ps(from(2)), d = _mm_loadu_ps(from(3));
-    _MM_TRANSPOSE4_PS(a, b, c, d);
-    _mm_storeu_ps(to(0), a);
-    _mm_storeu_ps(to(1), b);
-    _mm_storeu_ps(to(2), c);
-    _mm_storeu_ps(to(3), d);
 }
 
 } // namespace

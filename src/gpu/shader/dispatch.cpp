@@ -3,29 +3,35 @@
 #include "gpu/log.h"
 #include "gpu/shader/batch.h"
 #include "gpu/shader/interpreter.h"
+#include "gpu/shader/jit/compile_service.h"
+#include "gpu/shader/jit/compiled_shader.h"
 
 namespace gpu {
 
 namespace {
 
-/// Borrows the unit's analysis, since workers would fight over its reference count; else `own` keeps one.
-const ProgramInfo& program_of(const ShaderUnit& unit, std::shared_ptr<const ProgramInfo>& own) {
-    if (unit.program_info) return *unit.program_info;
-    own = build_program_info(unit.program, unit.operand_descriptors,
-                             program_hash(unit.program, unit.operand_descriptors));
-    return *own;
-}
-
-bool tracing_nans() {
-    return nan_log.enabled(base::LogLevel::trace);
+std::shared_ptr<const ProgramInfo> decode_if_unprepared(const ShaderUnit& unit) {
+    if (unit.program_info) return nullptr;
+    return build_program_info(unit.program, unit.operand_descriptors, program_identity(unit));
 }
 
 } // namespace
 
-void shade_vertices(const ShaderUnit& unit, std::span<const InputRecord> inputs, const OutputSink& sink) {
-    std::shared_ptr<const ProgramInfo> own;
-    const ProgramInfo& program = program_of(unit, own);
-    if (!tracing_nans()) return BatchShader(unit, program).shade_vertices(inputs, sink);
+ShaderStage::ShaderStage(const ShaderUnit& shader_unit)
+    : unit(shader_unit), tracing_nans(nan_log.enabled(base::LogLevel::trace)),
+      decoded_here(decode_if_unprepared(unit)), program(decoded_here ? *decoded_here : *unit.program_info) {
+    if (unit.program_info && !tracing_nans && shader_jit_enabled())
+        compiled = CompileService::shared().compiled_program(unit);
+}
+
+/// A program can be retired in the middle of a draw.
+bool ShaderStage::runs_compiled() const {
+    return compiled && !compiled->interpreter_only;
+}
+
+void ShaderStage::shade_vertices(std::span<const InputRecord> inputs, const OutputSink& sink) const {
+    if (runs_compiled()) return CompiledShader(unit, *compiled).shade_vertices(inputs, sink);
+    if (!tracing_nans) return BatchShader(unit, program).shade_vertices(inputs, sink);
 
     InterpreterState state;
     for (const InputRecord& input : inputs) {
@@ -35,22 +41,21 @@ void shade_vertices(const ShaderUnit& unit, std::span<const InputRecord> inputs,
     }
 }
 
-std::vector<EmittedTriangles> run_geometry_shader(const ShaderUnit& unit,
-                                                  std::span<const InputRecord> inputs) {
-    std::shared_ptr<const ProgramInfo> own;
-    const ProgramInfo& program = program_of(unit, own);
+std::vector<EmittedTriangles> ShaderStage::run_geometry_shader(std::span<const InputRecord> inputs) const {
     std::vector<EmittedTriangles> triangles;
-    if (!tracing_nans()) {
+    triangles.reserve(inputs.size());
+    if (runs_compiled()) {
+        CompiledShader(unit, *compiled).run_geometry(inputs, triangles);
+    } else if (!tracing_nans) {
         BatchShader(unit, program).run_geometry(inputs, triangles);
-        return triangles;
-    }
-
-    InterpreterState state;
-    for (const InputRecord& input : inputs) {
-        EmitBuffer emit;
-        state.inputs = input;
-        run_interpreter(unit, program, state, &emit);
-        triangles.push_back(std::move(emit.triangles));
+    } else {
+        InterpreterState state;
+        for (const InputRecord& input : inputs) {
+            EmitBuffer emit;
+            state.inputs = input;
+            run_interpreter(unit, program, state, &emit);
+            triangles.push_back(std::move(emit.triangles));
+        }
     }
     return triangles;
 }

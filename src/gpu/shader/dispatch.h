@@ -1,5 +1,5 @@
-// Runs a shader unit over the records of a draw, on the fastest executor that fits. Any number of threads may
-// call at once for different chunks of one draw. A unit that was not prepared is decoded for the call.
+// Runs a shader unit over the records of a draw, on the fastest executor that fits: compiled code, the batch
+// shader, or the interpreter while NaNs are traced. All give the same results.
 #pragma once
 
 #include <span>
@@ -11,10 +11,28 @@
 
 namespace gpu {
 
-/// Registers that the program does not write are zero.
-void shade_vertices(const ShaderUnit&, std::span<const InputRecord>, const OutputSink&);
+struct CompiledProgram;
 
-/// For each input, the triangles that its invocation emits.
-std::vector<EmittedTriangles> run_geometry_shader(const ShaderUnit&, std::span<const InputRecord>);
+/// Made once for a draw; then any number of threads may call it at once for different chunks.
+class ShaderStage {
+public:
+    /// The unit must outlive it, unchanged. One that was not prepared is decoded here, and never compiled.
+    explicit ShaderStage(const ShaderUnit&);
+
+    /// Registers that the program does not write are zero.
+    void shade_vertices(std::span<const InputRecord>, const OutputSink&) const;
+
+    /// For each input, the triangles that its invocation emits.
+    std::vector<EmittedTriangles> run_geometry_shader(std::span<const InputRecord>) const;
+
+private:
+    bool runs_compiled() const;
+
+    const ShaderUnit& unit;
+    const bool tracing_nans;
+    std::shared_ptr<const ProgramInfo> decoded_here;
+    const ProgramInfo& program;
+    std::shared_ptr<CompiledProgram> compiled;
+};
 
 } // namespace gpu

@@ -24,6 +24,10 @@ void set_emit(EmitBuffer& buffer, const DecodedInstruction& instruction) {
 
 void emit_vertex(EmitBuffer& buffer, const OutputRecord& outputs) {
     buffer.staging[buffer.vertex] = outputs;
+    complete_triangle(buffer);
+}
+
+void complete_triangle(EmitBuffer& buffer) {
     if (!buffer.primitive) return;
     if (buffer.triangles.size() < max_triangles_per_invocation)
         buffer.triangles.push_back(buffer.staging);

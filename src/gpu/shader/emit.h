@@ -24,4 +24,7 @@ struct EmitBuffer {
 void set_emit(EmitBuffer&, const DecodedInstruction&);
 void emit_vertex(EmitBuffer&, const OutputRecord&);
 
+/// The second half of `emit_vertex`, for a caller that has filled the corner itself.
+void complete_triangle(EmitBuffer&);
+
 } // namespace gpu

@@ -1,5 +1,5 @@
-// Where a shader run stands: calls, branches and loops. The interpreter and the batch shader both steer
-// through this, and differ only in how they test a condition.
+// Where a shader run stands: calls, branches and loops. The interpreter, the batch shader and the compiler's
+// planner all steer through this, and differ only in how they test a condition.
 #pragma once
 
 #include <vector>
@@ -19,6 +19,8 @@ struct FlowEntry {
     i32 step = 0;   ///< added to `aL` after each pass
     u32 body = 0;
     bool is_loop = false;
+
+    auto operator<=>(const FlowEntry&) const = default;
 };
 
 struct Flow {

@@ -49,9 +49,10 @@ void for_each_chunk(std::span<const InputRecord> records, size_t chunk_size, Bod
 /// What `convert` makes of the vertex shader's outputs for each record.
 template <class Convert> auto run_vertex_stage(const CpuInputs& inputs, Convert convert) {
     std::vector<decltype(convert(OutputRecord{}))> results(inputs.records.size());
+    const ShaderStage stage(inputs.vertex_unit);
     for_each_chunk(inputs.records, vertices_per_chunk(results.size()), [&](size_t first, auto chunk) {
         auto next = results.begin() + first;
-        shade_vertices(inputs.vertex_unit, chunk, [&](std::span<const OutputRecord> outputs) {
+        stage.shade_vertices(chunk, [&](std::span<const OutputRecord> outputs) {
             next = std::transform(outputs.begin(), outputs.end(), next, convert);
         });
     });
@@ -108,17 +109,18 @@ void trace_invocation(const Registers& registers, const ShaderUnit& unit, const 
 /// Up to the first invocation that emits something. Runs them a second time, to keep the lines in order.
 void trace_geometry_stage(const Registers& registers, const ShaderUnit& unit,
                           std::span<const InputRecord> records) {
+    const ShaderStage stage(unit);
     for (const InputRecord& record : records) {
-        const EmittedTriangles triangles = run_geometry_shader(unit, {&record, 1}).front();
+        const EmittedTriangles triangles = stage.run_geometry_shader({&record, 1}).front();
         trace_invocation(registers, unit, record, triangles);
         if (!triangles.empty()) return;
     }
 }
 
-std::vector<ShadedVertex> emit_chunk(const ShaderUnit& unit, const GatherTable& table,
+std::vector<ShadedVertex> emit_chunk(const ShaderStage& stage, const GatherTable& table,
                                      std::span<const InputRecord> records) {
     std::vector<ShadedVertex> vertices;
-    for (const EmittedTriangles& triangles : run_geometry_shader(unit, records)) {
+    for (const EmittedTriangles& triangles : stage.run_geometry_shader(records)) {
         for (const EmittedTriangle& triangle : triangles)
             for (const OutputRecord& outputs : triangle)
                 vertices.push_back(build_shaded_vertex(table, outputs));
@@ -128,7 +130,7 @@ std::vector<ShadedVertex> emit_chunk(const ShaderUnit& unit, const GatherTable& 
 
 /// What the invocations emit, in order, up to the limit. Chunks are begun in order too, and none once there
 /// is too much, so that a program which emits without end does not fill the memory.
-std::vector<ShadedVertex> emit_vertices(const ShaderUnit& unit, const GatherTable& table,
+std::vector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTable& table,
                                         std::span<const InputRecord> records) {
     std::vector<std::vector<ShadedVertex>> chunks(records.size() / invocations_per_chunk + 1);
     std::atomic<size_t> next = 0, emitted = 0;
@@ -138,7 +140,7 @@ std::vector<ShadedVertex> emit_vertices(const ShaderUnit& unit, const GatherTabl
             const size_t k = next++, first = k * invocations_per_chunk;
             if (first >= records.size()) return;
             const size_t count = std::min(invocations_per_chunk, records.size() - first);
-            chunks[k] = emit_chunk(unit, table, records.subspan(first, count));
+            chunks[k] = emit_chunk(stage, table, records.subspan(first, count));
             emitted += chunks[k].size();
         }
     });
@@ -166,7 +168,7 @@ std::vector<ShadedVertex> run_geometry_stage(const Registers& registers, const C
         trace_geometry_stage(registers, inputs.geometry_unit, invocations);
 
     const GatherTable table = output_gather_table(map, output_mask(registers, reg::geometry_unit));
-    return emit_vertices(inputs.geometry_unit, table, invocations);
+    return emit_vertices(ShaderStage(inputs.geometry_unit), table, invocations);
 }
 
 } // namespace

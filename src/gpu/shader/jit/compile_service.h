@@ -1,0 +1,56 @@
+// Keeps the compiled code of the programs that draws have asked for, and makes it in the background, so that
+// no draw waits for a compile: quick code first, and full code once that has proved busy. Any thread may ask.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "gpu/shader/jit/compile.h"
+#include "gpu/shader/unit.h"
+
+namespace gpu {
+
+/// One more, and all are forgotten.
+inline constexpr size_t max_compiled_programs = 1024;
+inline constexpr u64 groups_before_full_compile = 4096;
+
+/// Unless MORVEK_SHADER_JIT is "0".
+bool shader_jit_enabled();
+
+class CompileService {
+public:
+    static CompileService& shared();
+
+    /// Waits for the compiles that are under way, and drops the others.
+    ~CompileService();
+
+    /// For a prepared unit. Null while there is no code yet, and for a program that was refused or retired.
+    std::shared_ptr<CompiledProgram> compiled_program(const ShaderUnit&);
+
+private:
+    /// A program's identity and its entry point.
+    using Key = std::pair<u64, u32>;
+
+    struct Job {
+        std::shared_ptr<const ProgramInfo> program;
+        u32 entry_point;
+        std::shared_ptr<CompiledProgram> quick; ///< what a full compile replaces; null for a quick one
+    };
+
+    base::Result<void> start(Job);
+    void work();
+    void store(const Job&, std::shared_ptr<CompiledProgram>);
+
+    std::mutex mutex;
+    std::condition_variable job_arrived;
+    std::map<Key, std::shared_ptr<CompiledProgram>> programs; ///< null while pending, and after a failure
+    std::deque<Job> jobs;
+    size_t idle_threads = 0;
+    bool ending = false;
+    std::vector<std::jthread> threads;
+};
+
+} // namespace gpu

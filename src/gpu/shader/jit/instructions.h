@@ -1,0 +1,12 @@
+// Says each arithmetic instruction in operations on four lanes, with the interpreter's bits in every lane.
+#pragma once
+
+#include "gpu/shader/jit/block_builder.h"
+#include "gpu/shader/jit/compile.h"
+
+namespace gpu::jit {
+
+/// Adds nothing for a flow instruction or an unknown one.
+void jit_emit_instruction(BlockBuilder&, const DecodedInstruction&, CompileMode);
+
+} // namespace gpu::jit

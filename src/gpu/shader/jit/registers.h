@@ -1,0 +1,32 @@
+// Gives a block's values their places in the processor's vector registers. When these run out, the value
+// whose next use is furthest away leaves; no value stays in a register across a call or from one block to the
+// next.
+#pragma once
+
+#include "gpu/shader/jit/function.h"
+
+namespace gpu::jit {
+
+/// The code keeps the last two of the processor's sixteen for itself.
+inline constexpr u32 free_register_count = 14;
+
+struct Place {
+    enum class Kind : u8 { none, in_register, spilled, constant, input, uniform, variable };
+
+    Kind kind = Kind::none;
+    u32 number = 0; ///< of the register or the spill slot; else as the node's `detail`
+};
+
+/// A node with its operands in registers, but for these: that of `load` lies in memory, and so does that of
+/// `lane_uniform`; that of `watch` may, and any second one. Only `load` reads a uniform.
+struct MachineStep {
+    Op op;
+    u32 detail = 0;
+    u32 target = 0; ///< the register of the result; it may be an operand's
+    std::array<Place, 3> operands{};
+};
+
+/// For the nodes of a pruned block.
+std::vector<MachineStep> allocate_registers(const std::vector<Node>&);
+
+} // namespace gpu::jit
