@@ -112,24 +112,6 @@ std::optional<size_t> show_list(ImGuiID list, ImRect button, std::span<const std
 
 } // namespace
 
-Control add_control(std::string_view name, std::string_view value, ImVec2 size) {
-    if (size.x == fill) size.x = room();
-    const ImVec2 corner = ImGui::GetCursorScreenPos();
-    Control control{ImGui::GetID(name.data(), name.data() + name.size()), {corner, corner + size}};
-    ImGui::ItemSize(size);
-    control.visible = ImGui::ItemAdd(control.box, control.id);
-    if (control.visible) ImGui::RenderNavCursor(control.box, control.id);
-    list_control(name, value, control.box);
-    return control;
-}
-
-Control add_clickable(std::string_view name, std::string_view value, ImVec2 size) {
-    Control control = add_control(name, value, size);
-    if (control.visible)
-        control.clicked = ImGui::ButtonBehavior(control.box, control.id, &control.hovered, &control.held);
-    return control;
-}
-
 f32 button_width(std::string_view text, f32 text_size) {
     return std::ceil(text_width(text, style::plain.sized(text_size))) + 2 * button_padding;
 }

@@ -6,9 +6,10 @@
 
 #include <imgui_internal.h>
 
+#include "frontend/gui/canvas.h"
 #include "frontend/gui/fonts.h"
-#include "frontend/gui/gui.h"
 #include "frontend/gui/texture_store.h"
+#include "frontend/host_clock.h"
 
 namespace frontend::gui {
 
@@ -25,14 +26,14 @@ struct Context {
     TextureStore textures;
 
     Canvas canvas;
-    /// The canvas is not as in the frame before.
-    bool resized = false;
     std::optional<Instant> last_frame;
     /// In points, as of the last event.
     ImVec2 cursor{-FLT_MAX, -FLT_MAX};
     /// The toolkit only borrows what it pastes.
     std::string pasted;
     std::map<ImGuiID, RowHeights> lists;
+    /// The windows that the user has moved or resized, with the size that the screen had.
+    std::map<ImGuiID, ImVec2> windows_placed_on;
 
     bool listing = false;
     std::string window_title;
@@ -50,9 +51,6 @@ void list_control(std::string_view name, std::string_view value, ImRect box);
 
 /// Around the window, list or help that is being filled.
 void paint_shadow();
-
-/// At a frame's end: sets the window in front off from all behind it.
-void dim_covered_windows();
 
 /// Faded while controls are disabled.
 inline Color in_force(Color color) {

@@ -11,9 +11,6 @@
 
 namespace frontend::gui {
 
-/// As a width: all that is left of the row.
-inline constexpr f32 fill = -1;
-
 // Buttons and choices
 
 enum class Emphasis : u8 { normal, accent, quiet };
@@ -79,7 +76,7 @@ struct FieldLook {
     std::optional<size_t> max_characters;
     Face face = Face::regular;
     bool password = false;
-    /// In this frame.
+    /// In this frame, with all of the text selected.
     bool takes_focus = false;
     /// Otherwise Enter leaves the field.
     bool keeps_focus = false;

@@ -93,8 +93,8 @@ template <class T> bool slide(std::string_view name, T& value, T min, T max, f32
     const f32 part = static_cast<f32>(value > min ? std::min(value, max) - min : 0) / (max - min);
     const f32 middle = control.box.GetCenter().y;
     const ImVec2 knob(ImLerp(control.box.Min.x + knob_radius, control.box.Max.x - knob_radius, part), middle);
-    const ImVec2 start(control.box.Min.x, middle - bar_height / 2),
-        end(control.box.Max.x, middle + bar_height / 2);
+    const ImVec2 start(control.box.Min.x, middle - bar_height / 2);
+    const ImVec2 end(control.box.Max.x, middle + bar_height / 2);
     ImDrawList& layer = *ImGui::GetWindowDrawList();
     // The three parts do not overlap, or they would shine through each other while disabled.
     if (knob.x - knob_radius > start.x)
@@ -160,12 +160,15 @@ bool number_field(std::string_view name, u32& value, Range range, f32 width) {
 
 bool text_field(std::string_view name, std::string& text, FieldLook look) {
     const f32 width = look.width == fill ? room() : std::min(look.width, room());
-    if (look.takes_focus) ImGui::SetKeyboardFocusHere();
+    const ImGuiID id = ImGui::GetID(hidden(name).c_str());
+    if (look.takes_focus) {
+        // While it is being typed into, the toolkit would keep its own copy of the text.
+        if (ImGuiInputTextState* typing = ImGui::GetInputTextState(id)) typing->ReloadUserBufAndSelectAll();
+        ImGui::SetKeyboardFocusHere();
+    }
     ImGui::PushFont(current().fonts[static_cast<size_t>(look.face)], 0);
     // The field's own ring shows that it has the keyboard.
-    ImGui::PushStyleColor(ImGuiCol_NavCursor, ImGui::GetActiveID() == ImGui::GetID(hidden(name).c_str())
-                                                  ? color::none
-                                                  : color::focus);
+    ImGui::PushStyleColor(ImGuiCol_NavCursor, ImGui::GetActiveID() == id ? color::none : color::focus);
     bool entered = false;
     if (look.rows > 1)
         edit_lines(hidden(name), text, look, width);

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <cmath>
 
 #include "frontend/gui/theme.h"
 
@@ -13,12 +12,5 @@ namespace frontend::gui {
 using Fonts = std::array<ImFont*, 3>;
 
 Fonts load_fonts(ImFontAtlas& atlas);
-
-/// The toolkit sizes a font from its ascent to its descent, which in ours is this much of the em.
-inline constexpr f32 font_height_per_em = 1.21f;
-
-inline f32 font_height(f32 em) {
-    return std::round(em * font_height_per_em);
-}
 
 } // namespace frontend::gui

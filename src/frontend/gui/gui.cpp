@@ -35,7 +35,6 @@ void connect(ImGuiPlatformIO& platform_io) {
 }
 
 void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigate) {
-    context.resized = canvas.size != context.canvas.size || canvas.scale != context.canvas.scale;
     context.canvas = canvas;
     context.elements.clear();
 
@@ -65,31 +64,7 @@ platform::CursorShape shape_of(ImGuiMouseCursor cursor) {
     }
 }
 
-void list_element(Element element, ImRect box) {
-    Context& context = current();
-    const auto in_pixels = [scale = context.canvas.scale](ImRect rect) {
-        return display::ScreenRect{rect.Min.x * scale, rect.Min.y * scale, rect.GetWidth() * scale,
-                                   rect.GetHeight() * scale};
-    };
-    const ImGuiWindow& window = *GImGui->CurrentWindow;
-    if ((window.Flags & ImGuiWindowFlags_Popup) == 0) element.window = context.window_title;
-    element.box = in_pixels(box);
-    element.view =
-        in_pixels(window.IsFallbackWindow ? ImRect({0, 0}, ImGui::GetIO().DisplaySize) : window.ClipRect);
-    element.enabled = (GImGui->CurrentItemFlags & ImGuiItemFlags_Disabled) == 0;
-    context.elements.push_back(std::move(element));
-}
-
 } // namespace
-
-void list_text(std::string_view text, ImRect box) {
-    if (current().listing) list_element({.name = std::string(text)}, box);
-}
-
-void list_control(std::string_view name, std::string_view value, ImRect box) {
-    if (current().listing)
-        list_element({.name = std::string(name), .value = std::string(value), .is_control = true}, box);
-}
 
 Gui::Gui() : context(std::make_unique<Context>()) {
     enter();
@@ -134,7 +109,6 @@ display::OverlayFrame Gui::run_frame(Canvas canvas, Instant now, bool keys_navig
                                      const std::function<void()>& draw) {
     begin_frame(enter(), canvas, now, keys_navigate);
     draw();
-    dim_covered_windows();
     ImGui::Render();
 
     display::OverlayFrame overlay = context->textures.take_changes();

@@ -31,6 +31,9 @@ struct WindowLook {
 /// In the middle of the screen, until the user moves it.
 void window(const WindowLook& look, const Content& content);
 
+/// At a frame's end: sets the window in front off from all behind it.
+void dim_covered_windows();
+
 /// Darkens the console's screens.
 void veil_game();
 

@@ -1,7 +1,8 @@
 // The toolkit's triangles as a presenter takes them: in pixels, with premultiplied colours.
 #pragma once
 
-#include "frontend/gui/gui.h"
+#include "display/screen_types.h"
+#include "frontend/gui/canvas.h"
 
 struct ImDrawData;
 

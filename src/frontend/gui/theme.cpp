@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include "frontend/gui/fonts.h"
-
 namespace frontend::gui {
 
 namespace {

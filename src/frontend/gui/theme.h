@@ -1,6 +1,8 @@
 // How the menus look: every colour, kind of type and common measure. Lengths are in points.
 #pragma once
 
+#include <cmath>
+
 #include <imgui.h>
 
 #include "base/types.h"
@@ -97,6 +99,16 @@ inline constexpr ImVec2 spacing{8, 6};
 inline constexpr ImVec2 window_padding{16, 14};
 /// Between a window and the edge of the screen.
 inline constexpr f32 screen_margin = 8;
+
+/// As a width: all that is left of the row.
+inline constexpr f32 fill = -1;
+
+/// The toolkit sizes a font from its ascent to its descent, which in ours is this much of the em.
+inline constexpr f32 font_height_per_em = 1.21f;
+
+inline f32 font_height(f32 em) {
+    return std::round(em * font_height_per_em);
+}
 
 /// For what the toolkit paints by itself.
 void apply_theme(ImGuiStyle& toolkit);

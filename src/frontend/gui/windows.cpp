@@ -49,14 +49,16 @@ void decorate(ImGuiWindow& window, std::string_view title, bool* open) {
     ImGui::PopClipRect();
 }
 
-/// Whether the user has moved or resized it since the screen last changed its size.
+/// Whether the user has moved or resized it on a screen of this size.
 bool placed_by_user(ImGuiWindow& window) {
-    bool& placed = *window.StateStorage.GetBoolRef(ImHashStr("placed"));
-    placed |= GImGui->MovingWindow == &window || window.ResizeBorderHeld != -1;
+    bool is_held = GImGui->MovingWindow == &window || window.ResizeBorderHeld != -1;
     for (const int corner : {0, 1})
-        placed |= GImGui->ActiveId == ImGui::GetWindowResizeCornerID(&window, corner);
-    if (current().resized) placed = false;
-    return placed;
+        is_held |= GImGui->ActiveId == ImGui::GetWindowResizeCornerID(&window, corner);
+
+    std::map<ImGuiID, ImVec2>& placed_on = current().windows_placed_on;
+    if (is_held) placed_on[window.ID] = screen_size();
+    if (placed_on.contains(window.ID) && placed_on[window.ID] != screen_size()) placed_on.erase(window.ID);
+    return placed_on.contains(window.ID);
 }
 
 void place_next(const WindowLook& look, ImGuiWindow* before) {
@@ -129,22 +131,6 @@ void window(const WindowLook& look, const Content& content) {
     if (unfolded) content();
     decorate(window, title, look.open);
     ImGui::End();
-}
-
-void paint_shadow() {
-    constexpr int rings = 8;
-    constexpr f32 ring_width = 2, darkest = 70;
-    const ImGuiWindow& window = *GImGui->CurrentWindow;
-    window.DrawList->PushClipRectFullScreen();
-    for (int ring = 0; ring < rings; ++ring) {
-        const f32 distance = (ring + 0.5f) * ring_width, nearness = 1 - static_cast<f32>(ring) / rings;
-        ImRect box = window.Rect();
-        box.Expand(distance);
-        window.DrawList->PathRect(box.Min, box.Max, window.WindowRounding + distance);
-        window.DrawList->PathStroke(rgba(0, 0, 0, darkest * nearness * nearness * nearness),
-                                    ImDrawFlags_Closed, ring_width);
-    }
-    window.DrawList->PopClipRect();
 }
 
 void dim_covered_windows() {

@@ -49,9 +49,8 @@ void run(App& app, const KeyboardAnswer& answer) {
 void run(App& app, CopyProblemReport) {
     if (!app.game) return;
     platform::set_clipboard_text(problem_report(app.game->title, *app.game->system));
-    app.ui.message =
-        "The game's details and the end of the log are copied. Paste them in your report and fill "
-        "in what happens.";
+    app.ui.message = "The game's details and the end of the log are copied. Paste them in your report and "
+                     "fill in what happens.";
 }
 
 // The program and its settings

@@ -32,6 +32,7 @@ void show_menus(UiFrame& frame) {
     if (frame.keyboard_request) show_keyboard(frame);
     if (ui.recompile_prompt) show_recompile_prompt(frame);
     if (ui.message) show_message(frame);
+    gui::dim_covered_windows();
 }
 
 } // namespace frontend

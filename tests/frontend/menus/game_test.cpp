@@ -219,6 +219,16 @@ TEST_CASE_FIXTURE(Clicking, "a title that asks for text waits for it, and gets o
     CHECK_FALSE(app.ui.keyboard);
 }
 
+TEST_CASE_FIXTURE(Clicking, "a request that follows another at once starts from its own text") {
+    core::KeyboardRequest request{"", "First", 20, {"OK"}};
+    stage([&](UiFrame& frame) { frame.keyboard_request = &request; });
+    type("Typed");
+    CHECK(value_of("Text") == "Typed");
+    request.text = "Second";
+    settle();
+    CHECK(value_of("Text") == "Second");
+}
+
 TEST_CASE("which texts a title accepts") {
     const std::string texts[] = {"", " \u3000", "a", "ab", "abc"};
     // By `ValidInput`.

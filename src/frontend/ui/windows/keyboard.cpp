@@ -13,7 +13,7 @@ std::optional<size_t> keyboard_buttons(std::span<const std::string> texts, bool 
     for (size_t i = 0; i < texts.size(); ++i) {
         const bool confirms = i == texts.size() - 1;
         const gui::ButtonLook look{.emphasis = confirms ? gui::Emphasis::accent : gui::Emphasis::normal,
-                                   .width = 80,
+                                   .width = 84,
                                    .enabled = acceptable || !confirms};
         const gui::Tool button = gui::button_tool(
             texts[i], [&clicked, i] { clicked = i; }, look);

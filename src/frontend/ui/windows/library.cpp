@@ -37,8 +37,7 @@ std::vector<gui::Tool> tools_of(UiFrame& frame) {
         add(fmt::format("Recompile outdated ({})", outdated.size()),
             queuing(frame, ui_command::Recompile{outdated}), {},
             "These games were recompiled by an older version of Morvek. Recompiling them again gives them "
-            "its "
-            "improvements. They go one at a time, around ten minutes each, and games can be played "
+            "its improvements. They go one at a time, around ten minutes each, and games can be played "
             "meanwhile.");
     add(choose_folder, queuing(frame, ui_command::ChooseGamesFolder{}));
     add("Refresh", queuing(frame, ui_command::RescanLibrary{}),

@@ -62,6 +62,14 @@ void description(const UiFrame& frame, const LibraryEntry& entry, const Recompil
 
 // What can be done
 
+constexpr std::string_view settings_help = "What this game has of its own, over the general settings.";
+constexpr std::string_view mods_help = "Open the game's mods folder. Files put in its romfs folder replace "
+                                       "the game's, and a texture pack goes in its textures folder.";
+constexpr std::string_view recompile_help =
+    "Turn the game's code into native code with tolvane, which makes it run faster. It takes around ten "
+    "minutes and needs a C compiler, gcc or clang, or Zig, which Morvek offers to download when the computer "
+    "has neither.";
+
 gui::Tool action(std::string name, std::function<void()> click, std::string_view help = {}) {
     return gui::button_tool(std::move(name), std::move(click), {.emphasis = gui::Emphasis::quiet}, help);
 }
@@ -81,28 +89,19 @@ void add_recompile_actions(std::vector<gui::Tool>& actions, UiFrame& frame, cons
     else
         actions.push_back(action(entry.recompiled ? "Recompile again" : "Recompile",
                                  queuing(frame, ui_command::Recompile{{{entry.path, entry.program_id}}}),
-                                 "Turn the game's code into native code with tolvane, which makes it run "
-                                 "faster. It takes around ten "
-                                 "minutes and needs a C compiler, gcc or clang, or Zig, which Morvek offers "
-                                 "to download when the computer "
-                                 "has neither."));
+                                 recompile_help));
 }
 
 /// From left to right.
 std::vector<gui::Tool> game_actions_row(UiFrame& frame, const LibraryEntry& entry,
                                         const RecompileState& recompile) {
     if (entry.problem) return {};
-    std::vector actions{
-        action(
-            "Settings",
-            [&] {
-                frame.ui.game_settings_for = GameSettingsTarget{entry.program_id, entry.name};
-            },
-            "What this game has of its own, over the general settings."),
-        action("Mods", queuing(frame, ui_command::OpenModsFolder{entry.program_id}),
-               "Open the game's mods folder. Files put in its romfs folder replace the game's, and a "
-               "texture pack goes in its textures folder."),
+    const auto open_settings = [&] {
+        frame.ui.game_settings_for.emplace(GameSettingsTarget{entry.program_id, entry.name});
     };
+    std::vector actions{
+        action("Settings", open_settings, settings_help),
+        action("Mods", queuing(frame, ui_command::OpenModsFolder{entry.program_id}), mods_help)};
     add_recompile_actions(actions, frame, entry, recompile);
     actions.push_back(gui::button_tool("▶ Play", queuing(frame, ui_command::StartGame{entry.path}),
                                        {.emphasis = gui::Emphasis::accent, .text_size = 15}));
@@ -134,6 +133,7 @@ void row_content(UiFrame& frame, const LibraryEntry& entry) {
     if (actions.empty()) return;
 
     if (one_row) gui::beside();
+    // They keep the same distance from the card's edges as the icon does.
     gui::align(gui::room() - inset);
     const auto show_actions = [&] {
         if (one_row) gui::gap((usual_height - gui::control_height) / 2);

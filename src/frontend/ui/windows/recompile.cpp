@@ -66,8 +66,8 @@ void show_recompile_prompt(UiFrame& frame) {
         const std::string size =
             fmt::format(", {} MB to download and around 400 MB once unpacked", download_megabytes);
         gui::text(
-            fmt::format("Recompiling needs a C compiler, and Morvek didn't find one on this computer. It "
-                        "can download Zig, a compiler that needs no installing, into its own folder{}.",
+            fmt::format("Recompiling needs a C compiler, and Morvek didn't find one on this computer. It can "
+                        "download Zig, a compiler that needs no installing, into its own folder{}.",
                         size));
         gui::gap(6);
         recompile_prompt_buttons(frame);

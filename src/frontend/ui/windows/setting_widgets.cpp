@@ -22,10 +22,9 @@ void texture_packs_widget(bool& on) {
 
 void frame_interpolation_widget(bool& on) {
     gui::toggle("Frame interpolation", on);
-    gui::help(
-        "A game at 30 frames a second gets a picture drawn in between each two of its own, with "
-        "everything halfway between where it was in both, so it moves at 60. The screens show a 60th of "
-        "a second late. It takes the 3D drawn on the GPU and the Vulkan presenter.");
+    gui::help("A game at 30 frames a second gets a picture drawn in between each two of its own, with "
+              "everything halfway between where it was in both, so it moves at 60. The screens show a 60th "
+              "of a second late. It takes the 3D drawn on the GPU and the Vulkan presenter.");
 }
 
 void scale_widget(u32& scale) {
@@ -76,10 +75,9 @@ void stereo_widget(display::Stereo& stereo) {
                    {side_by_side, "Side by side"},
                    {half_side_by_side, "Side by side, half width"},
                    {interlaced, "Alternate rows"}});
-    gui::help(
-        "The top screen in 3D, for games that draw it: red and cyan for glasses of those colors, side by "
-        "side for 3D TVs and headsets, alternate rows for passive 3D monitors. Off, games draw flat, as "
-        "with the console's 3D slider down.");
+    gui::help("The top screen in 3D, for games that draw it: red and cyan for glasses of those colors, side "
+              "by side for 3D TVs and headsets, alternate rows for passive 3D monitors. Off, games draw "
+              "flat, as with the console's 3D slider down.");
 }
 
 void depth_3d_widget(u32& percent) {
@@ -102,9 +100,8 @@ void language_widget(Language& language) {
                    {portuguese, "Portuguese"},
                    {russian, "Russian"},
                    {chinese_traditional, "Chinese (Traditional)"}});
-    gui::help(
-        "The console's system language, which titles pick their localised text and files by. It changes "
-        "with the next game started, or Reset.");
+    gui::help("The console's system language, which titles pick their localised text and files by. It "
+              "changes with the next game started, or Reset.");
 }
 
 void recompiled_widget(bool& recompiled) {

@@ -70,9 +70,8 @@ void graphics_section(Settings& settings) {
         depth_3d_widget(settings.depth_3d);
     }
     gui::toggle("Swap eyes", settings.swap_eyes);
-    gui::help(
-        "Each eye gets the other's picture, for viewing cross-eyed, glasses worn the other way round, or "
-        "a monitor whose rows start with the other eye.");
+    gui::help("Each eye gets the other's picture, for viewing cross-eyed, glasses worn the other way round, "
+              "or a monitor whose rows start with the other eye.");
     note("F9 switches them while playing, F10 between the top and the bottom screen alone.");
     note("The presenter changes the next time Morvek starts, the 3D with the next game.");
 }
@@ -96,9 +95,8 @@ void emulation_section(UiFrame& frame) {
         "Microphone", settings.microphone,
         {{MicrophoneChoice::Computer, "The computer's microphone"}, {MicrophoneChoice::Nothing, "Nothing"}});
     gui::help(
-        "What the console's microphone hears. The computer's microphone is open only while a game "
-        "listens, which some do all the time. Holding M blows into it either way, for games that ask you "
-        "to.");
+        "What the console's microphone hears. The computer's microphone is open only while a game listens, "
+        "which some do all the time. Holding M blows into it either way, for games that ask you to.");
 
     recompiled_widget(settings.recompiled);
     note("It changes with the next game started, or Reset.");
