@@ -236,6 +236,15 @@ TEST_CASE_FIXTURE(Clicking, "a key that is pressed for a binding does nothing el
     click("L");
     press(Key::Escape);
     CHECK((app.ui.menu_open && value_of("L") == "7"));
+
+    // From the keyboard too: the key must not also press the button that waits for it.
+    press(Key::Tab);
+    press(Key::Tab);
+    press(Key::Enter);
+    REQUIRE(app.ui.binding_key);
+    press(Key::Space);
+    CHECK_FALSE(app.ui.binding_key);
+
     click("L");
     click("Close");
     CHECK_FALSE(app.ui.binding_key);
