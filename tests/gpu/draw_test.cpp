@@ -109,6 +109,22 @@ TEST_CASE_FIXTURE(DrawScene, "a texture that a list draws into is fresh for its 
     CHECK(pixels() == std::vector<u32>(256, green));
 }
 
+TEST_CASE_FIXTURE(DrawScene, "a texture is fetched only when the combiners or the lighting read it") {
+    constexpr u32 normal_map_from_unit_1 = 1 << 28 | 1 << 22, shadows_from_unit_2 = 1 | 2 << 24;
+    for (const auto& [lighting, fetched] :
+         {std::pair{0u, ""}, {normal_map_from_unit_1, "1"}, {shadows_from_unit_2, "2"}}) {
+        reset_registers();
+        for (u32 unit = 0; unit < 3; ++unit) set_texture(unit, 16, 16, std::vector<u32>(256, red));
+        set_light(1);
+        set_stage(0, CombinerOperation::replace, 0x31);
+        registers[reg::lighting_config0] |= lighting;
+        const LogCapture log(base::LogLevel::trace);
+        draw_red();
+        CHECK(log.count("texture unit ") == std::string_view(fetched).size());
+        CHECK(log.count(fmt::format("texture unit {}", fetched)) == log.count("texture unit "));
+    }
+}
+
 TEST_CASE_FIXTURE(DrawScene, "a draw is traced from its registers to its result") {
     const LogCapture log(base::LogLevel::trace);
     show_texture();

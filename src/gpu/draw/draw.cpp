@@ -43,7 +43,7 @@ public:
         : registers(draw_registers), view(memory_view), gpu(owner), textures(owner.raster.texture_cache),
           viewport(draw_viewport), surfaces(bind_texture_surfaces()),
           state(fragment_state(registers, gpu, view.linear_heap_base, draw_area(registers, viewport),
-                               texture_unit_states(registers, view, textures, surfaces))) {
+                               fetch_textures(surfaces))) {
         record_render_writes();
     }
 
@@ -75,6 +75,10 @@ private:
         if (std::exchange(textures.write_generation, view.write_generation) != view.write_generation)
             advance_texture_epoch(textures);
         return bound;
+    }
+
+    TextureUnits fetch_textures(const SurfaceBindings& bound) {
+        return texture_unit_states(registers, view, textures, bound, texture_units_read(registers, gpu));
     }
 
     void leave_to_queue(DrawInput& input) {
@@ -146,7 +150,7 @@ private:
 
         // What the cache holds of a bound texture was decoded before its bytes arrived.
         advance_texture_epoch(textures);
-        state.textures = texture_unit_states(registers, view, textures, {});
+        state.textures = fetch_textures({});
         record_render_writes();
     }
 

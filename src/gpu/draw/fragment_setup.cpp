@@ -75,4 +75,22 @@ FragmentState fragment_state(const Registers& registers, Gpu& gpu, u32 linear_he
             .fog_lut = &gpu.fog_lut};
 }
 
+u32 texture_units_read(const Registers& registers, Gpu& gpu) {
+    const CombinerConfig& combiners = combiner_config(gpu.raster.combiner_cache, registers);
+    u32 sources = 0;
+    for (const CombinerStage& stage : combiners.stages)
+        for (const CombinerFunction* function : {&stage.color, &stage.alpha})
+            for (size_t i = 0; i < source_count(function->operation); ++i)
+                sources |= 1u << static_cast<u32>(function->sources[i]);
+
+    u32 units = sources >> static_cast<u32>(CombinerSource::texture0);
+    if (tev_uses_fragment_lighting(combiners)) {
+        if (const auto lighting = lighting_config(gpu.raster.lighting_cache, registers)) {
+            if (lighting->bump != BumpMode::none) units |= 1u << lighting->bump_unit;
+            if (lighting->shadows) units |= 1u << lighting->shadow_unit;
+        }
+    }
+    return bits(units, 0, 3);
+}
+
 } // namespace gpu

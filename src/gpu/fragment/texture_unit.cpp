@@ -98,8 +98,11 @@ std::optional<TextureKey> unit_texture_key(const Registers& registers, size_t un
 }
 
 TextureUnits texture_unit_states(const Registers& registers, GpuMemoryView& view, TextureCache& cache,
-                                 const SurfaceBindings& surfaces) {
-    const auto state = [&](size_t unit) { return unit_state(registers, view, cache, unit, surfaces[unit]); };
+                                 const SurfaceBindings& surfaces, u32 read_units) {
+    const auto state = [&](u32 unit) {
+        return bit(read_units, unit) ? unit_state(registers, view, cache, unit, surfaces[unit])
+                                     : TextureUnitState{};
+    };
     return {state(0), state(1), state(2)};
 }
 

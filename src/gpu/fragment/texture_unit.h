@@ -47,7 +47,8 @@ using SurfaceBindings = std::array<SurfaceBinding, texture_unit_count>;
 /// Where a unit's texture lies. None when the unit is off, or has no size or no address.
 std::optional<TextureKey> unit_texture_key(const Registers& registers, size_t unit, u32 linear_heap_base);
 
+/// A unit whose bit is clear in `read_units` counts as off, and its texture is not fetched.
 TextureUnits texture_unit_states(const Registers& registers, GpuMemoryView& view, TextureCache& cache,
-                                 const SurfaceBindings& surfaces);
+                                 const SurfaceBindings& surfaces, u32 read_units = 7);
 
 } // namespace gpu
