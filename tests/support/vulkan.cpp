@@ -73,12 +73,6 @@ PFN_vkVoidFunction look_up(VkInstance instance, const char* name) {
 
 } // namespace
 
-/// The layer keeps its record of each presentation for good, and the desktop's bus a buffer. An object of
-/// ours that is not destroyed is still found: the layer reports it.
-extern "C" const char* __lsan_default_suppressions() {
-    return "leak:libVkLayer_khronos_validation\nleak:libdbus-1";
-}
-
 ValidatedVulkan::ValidatedVulkan() {
     REQUIRE(display::load_vulkan());
     loader_look_up = std::exchange(vkGetInstanceProcAddr, look_up);
