@@ -133,6 +133,31 @@ struct Tour : Clicking {
         stop_at("keyboard");
     }
 
+    void through_the_chat() {
+        stage();
+        const auto set_chat = [&](const ChatShared& state) {
+            app.chat.shared->with([&](ChatShared& shared) { shared = state; });
+        };
+        app.chat.identity.nickname = "Ada";
+        const std::chrono::milliseconds fading(6100);
+        const ChatShared lively{
+            {{"21:02", "YRB", "Bob", "Quelqu'un pour une partie ?", now - fading},
+             {"21:03", "YRB", "Ada", "J'arrive !", now, true},
+             {"21:03", "CS", "Jean_Pierre",
+              "Attendez-moi, je finis ce niveau et je vous rejoins "
+              "dans la salle de Bob, aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaah",
+              now}},
+            3,
+            2,
+            ChatStatus::Online};
+        set_chat(lively);
+        stop_at("chat-recent");
+        press(platform::Key::F7);
+        stop_at("chat");
+        set_chat({.status = ChatStatus::Outdated});
+        stop_at("chat-outdated");
+    }
+
     std::vector<Stop> stops;
     display::OverlayFrame unseen;
 };
@@ -143,6 +168,7 @@ std::vector<Stop> tour_on(gui::Canvas canvas) {
     tour.through_the_settings();
     tour.through_a_room();
     tour.over_a_game();
+    tour.through_the_chat();
     return std::move(tour.stops);
 }
 

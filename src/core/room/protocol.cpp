@@ -103,8 +103,7 @@ std::string cut_text(std::string_view text, size_t size) {
     return std::string(text.substr(0, size));
 }
 
-std::string printable(std::string_view text) {
-    constexpr size_t max_shown_bytes = 256;
+std::string printable(std::string_view text, size_t max_shown_bytes) {
     std::u32string characters = base::to_code_points(cut_text(text, max_shown_bytes));
     for (char32_t& character : characters) {
         const bool is_control = character < 0x20 || (character >= 0x7F && character < 0xA0);

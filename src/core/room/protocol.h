@@ -92,6 +92,6 @@ void watch_connection(const base::Socket& socket);
 std::string cut_text(std::string_view text, size_t size);
 
 /// A peer's text as one line of moderate length, for the log or a window.
-std::string printable(std::string_view text);
+std::string printable(std::string_view text, size_t max_shown_bytes = 256);
 
 } // namespace core

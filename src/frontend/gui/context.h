@@ -45,6 +45,14 @@ inline Context& current() {
     return *static_cast<Context*>(ImGui::GetIO().UserData);
 }
 
+/// Lets the elements of a window name it.
+class Titled {
+public:
+    explicit Titled(std::string_view title) { current().window_title = title; }
+    Titled(const Titled&) = delete;
+    ~Titled() { current().window_title.clear(); }
+};
+
 // These two do nothing unless the frame is `listing`.
 void list_text(std::string_view text, ImRect box);
 void list_control(std::string_view name, std::string_view value, ImRect box);

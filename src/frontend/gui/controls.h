@@ -76,7 +76,7 @@ struct FieldLook {
     std::optional<size_t> max_characters;
     Face face = Face::regular;
     bool password = false;
-    /// In this frame, with all of the text selected.
+    /// In this frame. A text that it did not have before is selected.
     bool takes_focus = false;
     /// Otherwise Enter leaves the field.
     bool keeps_focus = false;

@@ -42,6 +42,15 @@ int keep_to_limit(ImGuiInputTextCallbackData* edit) {
     return 0;
 }
 
+/// Just before the field. While it is being typed into, the toolkit would keep its own copy of the text.
+void give_keyboard_to(ImGuiID field) {
+    ImGuiInputTextState* typing = ImGui::GetActiveID() == field ? ImGui::GetInputTextState(field) : nullptr;
+    if (typing)
+        typing->ReloadUserBufAndSelectAll();
+    else
+        ImGui::SetKeyboardFocusHere();
+}
+
 bool edit_line(const std::string& id, std::string& text, const FieldLook& look, f32 width) {
     // A text that came too long can still be shortened one character at a time.
     size_t limit = std::max(look.max_characters.value_or(SIZE_MAX), character_count(text));
@@ -161,11 +170,7 @@ bool number_field(std::string_view name, u32& value, Range range, f32 width) {
 bool text_field(std::string_view name, std::string& text, FieldLook look) {
     const f32 width = look.width == fill ? room() : std::min(look.width, room());
     const ImGuiID id = ImGui::GetID(hidden(name).c_str());
-    if (look.takes_focus) {
-        // While it is being typed into, the toolkit would keep its own copy of the text.
-        if (ImGuiInputTextState* typing = ImGui::GetInputTextState(id)) typing->ReloadUserBufAndSelectAll();
-        ImGui::SetKeyboardFocusHere();
-    }
+    if (look.takes_focus) give_keyboard_to(id);
     ImGui::PushFont(current().fonts[static_cast<size_t>(look.face)], 0);
     // The field's own ring shows that it has the keyboard.
     ImGui::PushStyleColor(ImGuiCol_NavCursor, ImGui::GetActiveID() == id ? color::none : color::focus);

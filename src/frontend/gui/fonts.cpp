@@ -64,14 +64,18 @@ ImFont* add_file(ImFontAtlas& atlas, std::span<const u8> file, f32 size, ImFontC
                                       &config);
 }
 
-ImFont* add_face(ImFontAtlas& atlas, std::string_view file) {
+ImFont* add_face(ImFontAtlas& atlas, std::string_view file, unsigned loader_flags = 0) {
     const f32 height = font_height(style::plain.size);
-    ImFont* const font = add_file(atlas, base::bytes_of(file), height, {});
+    ImFontConfig own;
+    own.FontLoaderFlags = loader_flags;
+    ImFont* const font = add_file(atlas, base::bytes_of(file), height, own);
 
     ImFontConfig fallback;
     fallback.MergeMode = true;
     // This flag has a font sized by its em, so that a tall one is not shrunk to our lines' height.
     fallback.FontLoaderFlags = ImGuiFreeTypeLoaderFlags_Bitmap;
+    // It has symbols that the other faces lack.
+    add_file(atlas, base::bytes_of(embedded::monospace_font), height / font_height_per_em, fallback);
     for (const base::FileMap& other : system_fonts())
         add_file(atlas, other.bytes(), height / font_height_per_em, fallback);
     return font;
@@ -81,7 +85,8 @@ ImFont* add_face(ImFontAtlas& atlas, std::string_view file) {
 
 Fonts load_fonts(ImFontAtlas& atlas) {
     const Fonts fonts{add_face(atlas, embedded::regular_font), add_face(atlas, embedded::strong_font),
-                      add_face(atlas, embedded::monospace_font)};
+                      add_face(atlas, embedded::monospace_font),
+                      add_face(atlas, embedded::regular_font, ImGuiFreeTypeLoaderFlags_Oblique)};
     // Hinted letters advance by whole pixels already. The toolkit would round that to whole points.
     for (ImFontConfig& source : atlas.Sources) source.PixelSnapH = false;
     return fonts;

@@ -1,4 +1,4 @@
-// The three faces of the menus. They are part of the program; what they lack comes from the computer's own
+// The faces of the menus. They are part of the program; what they lack comes from the computer's own
 // Japanese, Korean and Chinese fonts.
 #pragma once
 
@@ -9,7 +9,7 @@
 namespace frontend::gui {
 
 /// By `Face`. Letters are made when they are first shown, at any size.
-using Fonts = std::array<ImFont*, 3>;
+using Fonts = std::array<ImFont*, 4>;
 
 Fonts load_fonts(ImFontAtlas& atlas);
 

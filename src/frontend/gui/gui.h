@@ -4,6 +4,7 @@
 //   theme.h    colours, type and spacing       text.h      paragraphs, labels, badges, help
 //   layout.h   windows, rows, lists            controls.h  buttons, choices, sliders, fields
 //   images.h   icons and pictures              toolbar.h   rows of buttons
+//   corner.h   what floats over the game
 //
 // Widgets measure in points, and exist only inside `Gui::run_frame`.
 #pragma once

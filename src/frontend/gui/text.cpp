@@ -121,6 +121,31 @@ void centered_text(std::string_view text, TextStyle style) {
         paint_lines(*ImGui::GetWindowDrawList(), lines, style, *box, 0.5f);
 }
 
+void phrases(std::initializer_list<Phrase> parts, f32 distance) {
+    const f32 width = or_rest_of_row(0);
+    f32 height = 0;
+    for (const Phrase& part : parts) height = std::max(height, line_height(part.style));
+
+    const ImVec2 corner = ImGui::GetCursorScreenPos();
+    ImVec2 pen(0, 0), size(0, height);
+    for (auto [rest, style] : parts) {
+        while (!rest.empty()) {
+            const std::string_view line = rest.substr(0, line_break(rest, style, width - pen.x));
+            const ImVec2 end = pen + ImVec2(std::ceil(text_width(line, style)), height);
+            const bool ends_a_word = line.size() == rest.size() || rest[line.size()] == ' ';
+            if (pen.x == 0 || (ends_a_word && end.x <= width)) {
+                const ImRect box(corner + pen, corner + end);
+                paint_whole(*ImGui::GetWindowDrawList(), line, style, box, 0);
+                list_text(line, box);
+                size = ImMax(size, end);
+                rest.remove_prefix(std::min(rest.find_first_not_of(' ', line.size()), rest.size()));
+            }
+            pen = rest.empty() ? ImVec2(end.x + distance, pen.y) : ImVec2(0, end.y);
+        }
+    }
+    ImGui::Dummy(size);
+}
+
 void label(std::string_view text, TextStyle style, f32 max_width, Cut cut) {
     const f32 whole = std::ceil(text_width(text, style)), width = std::min(whole, or_rest_of_row(max_width));
     const auto box = add_text(text, {width, control_height});

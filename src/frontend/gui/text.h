@@ -21,6 +21,14 @@ ImVec2 text_size(std::string_view text, TextStyle style, f32 max_width);
 void text(std::string_view text, TextStyle style = {}, f32 width = 0);
 void centered_text(std::string_view text, TextStyle style = {});
 
+struct Phrase {
+    std::string_view text;
+    TextStyle style;
+};
+
+/// A paragraph in several styles, with `distance` between them.
+void phrases(std::initializer_list<Phrase> parts, f32 distance);
+
 /// Which end of a line gives way to an ellipsis.
 enum class Cut : u8 { end, start };
 

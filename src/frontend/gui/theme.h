@@ -70,7 +70,7 @@ inline constexpr Color customized = rgba(120, 170, 230);
 inline constexpr Color failure = rgba(255, 128, 128);
 } // namespace color
 
-enum class Face : u8 { regular, strong, monospace };
+enum class Face : u8 { regular, strong, monospace, italic };
 
 struct TextStyle {
     /// Of the em.

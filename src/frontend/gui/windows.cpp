@@ -103,14 +103,6 @@ ImDrawList& top_layer_of(const ImGuiWindow& window) {
     return *window.DrawList;
 }
 
-/// Lets the elements of a window name it.
-class Titled {
-public:
-    explicit Titled(std::string_view title) { current().window_title = title; }
-    Titled(const Titled&) = delete;
-    ~Titled() { current().window_title.clear(); }
-};
-
 } // namespace
 
 void window(const WindowLook& look, const Content& content) {

@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
+#include "frontend/chat/overlay.h"
 #include "frontend/input/controls.h"
 #include "frontend/input/gui_events.h"
 #include "frontend/input/keyboard_pad.h"
@@ -48,7 +49,7 @@ bool taken_by_capture(App& app, Key key) {
 bool taken_by_chat(App& app, KeyEvent event) {
     bool& open = app.chat.chat_open;
     if (event.key == chat_key && !event.repeat && app.game && is_free(app, chat_key)) {
-        open = !open;
+        toggle_chat(app.chat);
         if (open)
             take_input_away(app);
         else

@@ -2,6 +2,7 @@
 
 #include "base/log/log.h"
 #include "frontend/boot/boot.h"
+#include "frontend/chat/overlay.h"
 #include "frontend/frame/driver.h"
 #include "frontend/input/gui_events.h"
 #include "frontend/input/keys.h"
@@ -64,6 +65,7 @@ base::Result<void> run_in_window(App& app) {
     if (!app.args.mute) open_sound(app);
     TRY(open_window(app));
     start_library_scan(app);
+    start_chat(app.chat);
     enter_room_from_environment(app);
     TRY(start_initial_game(app));
 

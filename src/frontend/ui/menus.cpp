@@ -33,6 +33,7 @@ void show_menus(UiFrame& frame) {
     if (ui.recompile_prompt) show_recompile_prompt(frame);
     if (ui.message) show_message(frame);
     gui::dim_covered_windows();
+    if (frame.running) show_chat(frame);
 }
 
 } // namespace frontend

@@ -23,6 +23,9 @@ void show_game_menu(UiFrame& frame);
 /// What stands over a game and takes no input: the notice, the frame rate, and the hooks' marks and texts.
 void show_game_overlay(UiFrame& frame);
 
+/// Over a game: the pill and the newest messages, or the open panel.
+void show_chat(UiFrame& frame);
+
 void show_settings(UiFrame& frame);
 void show_per_game_settings(UiFrame& frame);
 void show_multiplayer(UiFrame& frame);

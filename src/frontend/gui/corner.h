@@ -1,0 +1,40 @@
+// What floats over the game and all windows in the screen's bottom left corner, in colours of its own.
+#pragma once
+
+#include "frontend/gui/layout.h"
+
+namespace frontend::gui {
+
+struct CornerLook {
+    /// Tells it from the others.
+    std::string_view name;
+    /// From the corner: to the right, and upwards.
+    ImVec2 distance;
+    /// Its rows end there. It is only as large as its content.
+    f32 max_width = 0;
+    /// Otherwise clicks go to what lies under it.
+    bool takes_input = true;
+};
+
+/// Has no ground of its own, and does not take the keyboard by appearing. It comes after
+/// `dim_covered_windows`, for which it is no window.
+void corner_area(const CornerLook& look, const Content& content);
+
+struct FrameLook {
+    ImVec2 padding;
+    Color fill = color::none;
+    Color stroke = color::none;
+    f32 stroke_width = 1;
+    f32 rounding = control_rounding;
+};
+
+/// Just around the content.
+void framed(const FrameLook& look, const Content& content);
+
+/// The frame's padding lies to the left and right of the text.
+bool framed_button(std::string_view text, TextStyle style, const FrameLook& look, f32 height);
+
+/// Scrolls within that height, and keeps to its end until the user scrolls away from it.
+void following_list(std::string_view name, f32 height, const Content& content);
+
+} // namespace frontend::gui
