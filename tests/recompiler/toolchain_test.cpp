@@ -56,8 +56,9 @@ TEST_CASE("CC names the compiler, and a wrong one is not replaced") {
 
     const ScopedVariable named("CC", "no-such-cc --fast");
     CHECK(find_compiler().error().message ==
-          "there is no C compiler (no-such-cc --fast), install MinGW-w64's gcc, "
-          "from MSYS2 or WinLibs, or LLVM's clang, or name it in CC");
+          fmt::format("there is no C compiler (no-such-cc --fast), install {}, or name it in CC",
+                      base::on_windows ? "MinGW-w64's gcc, from MSYS2 or WinLibs, or LLVM's clang"
+                                       : "gcc or clang"));
     CHECK(find_compiler(CompilerCommand{puppet_program(), {"cc"}}));
     CHECK(!find_compiler(CompilerCommand{puppet_program(), {"fail"}}));
     CHECK(!is_gcc({puppet_program(), {"echo"}}));

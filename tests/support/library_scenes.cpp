@@ -22,6 +22,7 @@ LibraryEntry made_up_game(u32 number, std::string name, std::string publisher) {
 
 RecompileJob made_up_job(const LibraryEntry& game, JobState state) {
     RecompileJob job{game.name, game.program_id};
+    job.reported = !is_active(state);
     job.status->with([&](JobStatus& status) { status.state = std::move(state); });
     return job;
 }

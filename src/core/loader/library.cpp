@@ -52,11 +52,15 @@ void record_interpreted(System& system, const std::filesystem::path& library, co
     system.recompiled.hints = open_hints(library, start, start + exheader.text.pages * memory::page_size);
 }
 
-base::Result<void> hot_swap_library(System& system, const std::filesystem::path& path) {
+bool can_swap_library(const System& system) {
     const BootConfig& config = system.config;
     // With a path that leads nowhere, the title has started on the installed library.
     const bool library_given = config.recompiled_path && base::path_exists(*config.recompiled_path);
-    if (config.linked_title || library_given || !config.recompiled)
+    return config.recompiled && !config.linked_title && !library_given;
+}
+
+base::Result<void> hot_swap_library(System& system, const std::filesystem::path& path) {
+    if (!can_swap_library(system))
         return base::fail(
             "the game runs code linked in, or a library given to it, or nothing but the interpreter");
     if (!system.title.game) return base::fail("no game is running");

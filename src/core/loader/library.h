@@ -29,6 +29,9 @@ void install_code(System& system, contract::LoadedCode code);
 /// From now on, where the title's executable is interpreted goes into the library's hints file.
 void record_interpreted(System& system, const std::filesystem::path& library, const fs::ExHeader& exheader);
 
+/// Whether the title runs on its installed library, or would if it had one.
+bool can_swap_library(const System& system);
+
 /// Between two frames, replaces the title's code by the library's; the path may be that of the old one. When
 /// the library itself is refused, the old code is gone too and the title is interpreted.
 base::Result<void> hot_swap_library(System& system, const std::filesystem::path& path);

@@ -58,13 +58,6 @@ struct RecompileJob {
     bool reported = false;
 };
 
-struct Jobs {
-    std::vector<RecompileJob> recompile_jobs;
-    /// The first is next.
-    std::vector<RecompileRequest> recompile_queue;
-    bool compiler_download_allowed = false;
-};
-
 /// A worker that failed while it changed its status counts as failed.
 JobState read_job_status(const RecompileJob& job);
 

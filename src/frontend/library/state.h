@@ -39,6 +39,10 @@ struct ScanResult {
 
 struct LibraryState : ScanResult {
     Task<ScanResult> scan;
+    /// After each scan: the titles whose library is outdated.
+    Task<std::vector<u64>> stale_check;
+    /// Since the last scan. The check may have seen their old libraries.
+    std::vector<u64> recompiled_this_run;
 };
 
 } // namespace frontend

@@ -10,6 +10,7 @@
 #include "frontend/library/upkeep.h"
 #include "frontend/multiplayer/download_play.h"
 #include "frontend/multiplayer/rooms.h"
+#include "frontend/recompile/queue.h"
 #include "frontend/states/slots.h"
 #include "frontend/ui/problem_report.h"
 #include "frontend/window/size.h"
@@ -98,11 +99,16 @@ void run(App& app, OpenModsFolder command) {
 
 // Recompiling
 
+void run(App& app, const Recompile& command) {
+    queue_recompiles(app.jobs, command.requests, false);
+}
+
+void run(App& app, const RecompileWithDownload& command) {
+    queue_recompiles(app.jobs, command.requests, true);
+}
+
 void run(App& app, CancelRecompile command) {
-    std::erase_if(app.jobs.recompile_queue,
-                  [&](const RecompileRequest& request) { return request.title_id == command.title_id; });
-    for (RecompileJob& job : app.jobs.recompile_jobs)
-        if (job.title_id == command.title_id) *job.stop = true;
+    cancel_recompile(app.jobs, command.title_id);
 }
 
 void run(App& app, CancelWaitingRecompiles) {
@@ -157,11 +163,6 @@ void run(App& app, ReloadCheats) {
 
 void run(App& app, OpenCheatsFolder) {
     open_cheats_folder(app);
-}
-
-/// For a command that has no function of its own above.
-void run(App& app, const auto&) {
-    app.ui.message = "This version of Morvek can't do that yet.";
 }
 
 } // namespace

@@ -5,10 +5,6 @@
 namespace recompiler {
 namespace {
 
-constexpr int deepest_folder = 64;
-/// Any number of entries may name the same bytes. No title has a tenth of this in modules.
-constexpr u64 max_module_bytes = u64{256} << 20;
-
 std::string joined(const std::string& prefix, const std::string& name) {
     return prefix.empty() || name.empty() ? prefix + name : prefix + '/' + name;
 }
@@ -34,7 +30,7 @@ public:
             if (auto module = read_cro(joined(path, entry.name), entry))
                 modules.push_back(std::move(*module));
         }
-        if (depth == deepest_folder) return;
+        if (depth == max_module_folder_depth) return;
         for (const fs::RomFsDirEntry& child : walk.subdirs(folder))
             read_folder(child, joined(path, child.name), depth + 1, modules);
     }

@@ -21,10 +21,6 @@ inline constexpr std::string_view build_log_name = "build.log";
 /// started; compilers that run are waited for.
 using CompileProgress = std::function<bool(size_t done, size_t total)>;
 
-/// May be empty. Asked often, from several threads, while compilers or the linker run. A false ends them at
-/// once, and the call fails with "stopped".
-using KeepRunning = std::function<bool()>;
-
 /// How much of the computer a compile takes.
 struct CompileLimits {
     unsigned threads = 1;

@@ -9,27 +9,34 @@ namespace {
 
 constexpr const char* default_compilers[] = {"gcc", "clang", "cc"};
 
-base::Result<base::FinishedProcess> ask_version(const CompilerCommand& compiler) {
-    return base::run_process(compiler_invocation(compiler, {"--version"}));
+constexpr std::string_view compilers_to_install =
+    base::on_windows ? "MinGW-w64's gcc, from MSYS2 or WinLibs, or LLVM's clang" : "gcc or clang";
+
+base::Result<base::FinishedProcess> ask_version(const CompilerCommand& compiler,
+                                                const KeepRunning& keep_running = {}) {
+    base::Command command = compiler_invocation(compiler, {"--version"});
+    command.time_limit = max_probe_time;
+    command.keep_running = keep_running;
+    return base::run_process(command);
 }
 
 } // namespace
 
-base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>& given) {
-    const std::optional<CompilerCommand> compiler = given ? given : search_compiler();
-    if (compiler && compiler_runs(*compiler)) return *compiler;
-    return base::fail("there is no C compiler ({}), install MinGW-w64's gcc, from MSYS2 or WinLibs, "
-                      "or LLVM's clang, or name it in CC",
-                      compiler ? command_line_text(*compiler) : default_compilers[0]);
+base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>& given,
+                                            const KeepRunning& keep_running) {
+    const std::optional<CompilerCommand> compiler = given ? given : search_compiler(keep_running);
+    if (compiler && compiler_runs(*compiler, keep_running)) return *compiler;
+    return base::fail("there is no C compiler ({}), install {}, or name it in CC",
+                      compiler ? command_line_text(*compiler) : default_compilers[0], compilers_to_install);
 }
 
-std::optional<CompilerCommand> search_compiler() {
+std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running) {
     const std::string named = base::environment_variable("CC").value_or("");
     if (base::is_utf8(named))
         if (auto compiler = parse_compiler_command(named)) return compiler;
 
     for (const char* name : default_compilers)
-        if (CompilerCommand compiler{name, {}}; compiler_runs(compiler)) return compiler;
+        if (CompilerCommand compiler{name, {}}; compiler_runs(compiler, keep_running)) return compiler;
     return std::nullopt;
 }
 
@@ -42,8 +49,8 @@ std::optional<CompilerCommand> parse_compiler_command(std::string_view text) {
     return CompilerCommand{base::text_to_path(words[0]), {words.begin() + 1, words.end()}};
 }
 
-bool compiler_runs(const CompilerCommand& compiler) {
-    const auto answer = ask_version(compiler);
+bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_running) {
+    const auto answer = ask_version(compiler, keep_running);
     return answer && answer->succeeded();
 }
 

@@ -22,17 +22,25 @@ struct CompilerCommand {
     bool operator==(const CompilerCommand&) const = default;
 };
 
+/// May be empty. Asked often, from several threads, while compilers or the linker run. A false ends them at
+/// once, and a compile or link fails with "stopped".
+using KeepRunning = std::function<bool()>;
+
+/// A program that takes longer to tell its version does not count as running.
+inline constexpr std::chrono::seconds max_probe_time{10};
+
 /// The given command or else `search_compiler`'s, once it has been seen to run.
-base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>& given = {});
+base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>& given = {},
+                                            const KeepRunning& keep_running = {});
 
 /// What the variable CC says, untested; without it the first of gcc, clang and cc that runs.
-std::optional<CompilerCommand> search_compiler();
+std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running = {});
 
 /// A text as CC holds it: the path of something that exists, spaces and all, or else words without any
 /// quoting. Nothing for a blank one.
 std::optional<CompilerCommand> parse_compiler_command(std::string_view text);
 
-bool compiler_runs(const CompilerCommand& compiler);
+bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
 bool is_gcc(const CompilerCommand& compiler);
 
 /// For messages: nothing is quoted.
