@@ -3,10 +3,12 @@
 #include <fmt/format.h>
 
 #include "base/work_pool.h"
+#include "gpu/command/register_writes.h"
 #include "gpu/shader/batch.h"
 #include "gpu/shader/interpreter.h"
 #include "gpu/shader/jit/compiled_shader.h"
 #include "gpu/vertex/shade_draw.h"
+#include "support/fake_renderer.h"
 #include "support/raster_scene.h"
 #include "support/shader_assembler.h"
 #include "timing.h"
@@ -117,6 +119,31 @@ void measure(const char* name, const std::string& text, Stage stage = Stage::ver
     fmt::print("\n");
 }
 
+/// For a renderer that does not shade, and takes no time to draw. Only a list is shaded ahead.
+void measure_shading_ahead(u32 draws, u32 vertices_each) {
+    RasterScene scene(64, 64);
+    FakeRenderer& renderer = FakeRenderer::install(scene.gpu);
+    scene.start_list(SceneRandom(1).triangles(vertices_each / 3, 0.1f))
+        .upload_program(reg::vertex_unit, assemble_shader("Mov r0 v0;" + lit_program()))
+        .write(reg::vertex_count, vertices_each)
+        .run(scene.gpu, scene.view);
+    for (u32 row = 0; row < 12; ++row) scene.gpu.vertex_unit.float_uniforms[row][row % 4] = 1;
+    CommandListBuilder list;
+    for (u32 k = 0; k < draws; ++k) list.write(reg::draw_arrays, 1);
+
+    const f64 in_turn = microseconds_of([&] {
+        renderer.calls.clear();
+        for (u32 k = 0; k < draws; ++k) write_register(scene.gpu, scene.view, reg::draw_arrays, 1);
+    });
+    const f64 ahead = microseconds_of([&] {
+        renderer.calls.clear();
+        list.run(scene.gpu, scene.view);
+    });
+    const f64 total = draws * vertices_each;
+    fmt::print("{:<28}{:>7.1f}{:>8.1f} {:>6.1f}x\n", fmt::format("{} draws of {}", draws, vertices_each),
+               total / in_turn, total / ahead, in_turn / ahead);
+}
+
 } // namespace
 
 void bench_vertices() {
@@ -135,5 +162,10 @@ void bench_vertices() {
                 "IfU b0 else lit; Dp3 r4.x v1 r3; else: Mov r4.x c12; lit: Mad r5 r4.x c24[aL] r5;"
                 "end: Mov o1 r5; End");
     measure("geometry: sprites", sprite_program(), Stage::geometry);
+
+    fmt::print("\n{:<28}{:>7}{:>16}\n", "million vertices a second", "in turn", "shaded ahead");
+    measure_shading_ahead(300, 66);
+    measure_shading_ahead(100, 600);
+    measure_shading_ahead(10, 6000);
     fmt::print("\n");
 }

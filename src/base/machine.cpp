@@ -9,6 +9,7 @@
 #include <fstream>
 #include <string>
 
+#include <malloc.h>
 #include <sched.h>
 #endif
 
@@ -31,7 +32,14 @@ std::string system_name() {
     return "Windows";
 }
 
+void keep_freed_memory() {}
+
 #else
+
+void keep_freed_memory() {
+    mallopt(M_MMAP_THRESHOLD, 16 << 20);
+    mallopt(M_TRIM_THRESHOLD, 32 << 20);
+}
 
 std::optional<u64> available_memory() {
     std::ifstream info("/proc/meminfo");

@@ -14,6 +14,10 @@ std::optional<u64> available_memory();
 /// The cores that this process may run on; at least 1.
 unsigned usable_cores();
 
+/// Drawing takes and frees megabytes in every frame. After this call Linux's C library keeps them, instead of
+/// giving them back to the system and paying for every page again.
+void keep_freed_memory();
+
 /// "Windows", or what the Linux distribution calls itself.
 std::string system_name();
 

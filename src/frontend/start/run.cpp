@@ -3,6 +3,7 @@
 #include "base/console.h"
 #include "base/log/crash.h"
 #include "base/log/logger.h"
+#include "base/machine.h"
 #include "base/paths.h"
 #include "frontend/app.h"
 #include "frontend/settings/store.h"
@@ -50,6 +51,7 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
     base::prepare_console();
     base::install_logger();
     base::install_panic_hook();
+    base::keep_freed_memory();
 
     auto args = parse_command_line(arguments);
     if (!args) return exit_early(args.error());

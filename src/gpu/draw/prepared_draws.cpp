@@ -1,5 +1,6 @@
 #include "gpu/draw/prepared_draws.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
@@ -15,8 +16,15 @@ namespace gpu {
 
 namespace {
 
-/// Of one list's jobs and their results. Beyond it, draws are shaded when their turn comes.
-constexpr u64 max_held_bytes = 256 << 20;
+/// By one list's jobs, and as much again for the buffers. Draws beyond that are shaded when their turn comes.
+constexpr u64 max_copied_bytes = 64 << 20;
+
+/// Workers stay this close to the draw at hand, so that results are few and their memory is used again while
+/// it is still in the cache.
+constexpr size_t tasks_ahead_for_each_worker = 2;
+
+/// Waking a worker costs more than shading a small draw, so one task does jobs of about this many vertices.
+constexpr u32 task_weight = 512;
 
 /// For vertices that cannot be copied in one piece.
 struct FetchedVertices {
@@ -26,23 +34,42 @@ struct FetchedVertices {
 
 using DrawJobWork = std::variant<CapturedVertices, FetchedVertices>;
 
+/// What `copy_for_shading` keeps of a unit, in a tenth of the space.
+struct UnitCopy {
+    explicit UnitCopy(const ShaderUnit& unit)
+        : float_uniforms(unit.float_uniforms), int_uniforms(unit.int_uniforms),
+          bool_uniforms(unit.bool_uniforms), entry_point(unit.entry_point), program_info(unit.program_info) {}
+
+    ShaderUnit unit() const {
+        return {.float_uniforms = float_uniforms,
+                .int_uniforms = int_uniforms,
+                .bool_uniforms = bool_uniforms,
+                .entry_point = entry_point,
+                .program_info = program_info};
+    }
+
+    std::array<Vec4, float_uniform_count> float_uniforms;
+    std::array<u32, 4> int_uniforms;
+    u16 bool_uniforms;
+    u32 entry_point;
+    std::shared_ptr<const ProgramInfo> program_info;
+};
+
 /// The state that a job was made from.
 struct DrawJobInputs {
     DrawJobInputs(const Gpu& gpu, const GpuMemoryView& view, bool with_indices)
         : draw_number(gpu.counters.draws), write_generation(view.write_generation), indexed(with_indices),
-          default_attributes(gpu.default_attributes), registers(gpu.registers),
-          vertex_unit(copy_for_shading(gpu.vertex_unit)) {
-        if (geometry_stage_on(registers))
-            geometry_unit = std::make_unique<ShaderUnit>(copy_for_shading(gpu.geometry_unit));
+          default_attributes(gpu.default_attributes), registers(gpu.registers), vertex_unit(gpu.vertex_unit) {
+        if (geometry_stage_on(registers)) geometry_unit = std::make_unique<UnitCopy>(gpu.geometry_unit);
     }
 
     u64 draw_number, write_generation;
     bool indexed;
     InputRecord default_attributes;
     Registers registers;
-    ShaderUnit vertex_unit;
-    std::unique_ptr<const ShaderUnit> geometry_unit; ///< null while that stage is off
-    std::vector<GuestRange> reads;                   ///< where the indices and vertices came from
+    UnitCopy vertex_unit;
+    std::unique_ptr<const UnitCopy> geometry_unit; ///< null while that stage is off
+    std::vector<GuestRange> reads;                 ///< where the indices and vertices came from
 };
 
 template <class T> u64 size_in_bytes(const std::vector<T>& list) {
@@ -53,15 +80,7 @@ u64 size_in_bytes(const DrawJobWork& work) {
     if (const auto* fetched = std::get_if<FetchedVertices>(&work))
         return size_in_bytes(fetched->records) +
                (fetched->positions ? size_in_bytes(*fetched->positions) : 0);
-    const auto& captured = std::get<CapturedVertices>(work);
-    u64 total = captured.index_bytes.size();
-    for (const auto& bytes : captured.bytes) total += bytes.size();
-    return total;
-}
-
-u64 size_in_bytes(const PreparedDrawResult& result) {
-    return size_in_bytes(result.vertices) + size_in_bytes(result.triangles.vertices) +
-           size_in_bytes(result.triangles.indices);
+    return std::get<CapturedVertices>(work).index_bytes.size();
 }
 
 DrawJobWork gather_work(Gpu& shadow, const GpuMemoryView& view, bool indexed) {
@@ -90,9 +109,12 @@ PreparedDrawResult prepare_draw(const DrawJobInputs& inputs, DrawJobWork work) {
     if (!viewport) return {};
 
     const FetchedVertices fetched = fetch(registers, std::move(work));
-    const ShaderUnit& geometry_unit = inputs.geometry_unit ? *inputs.geometry_unit : default_shader_unit();
-    ShadedDraw shaded = shade_draw_vertices(
-        registers, {inputs.vertex_unit, geometry_unit, fetched.records, fetched.positions});
+    const auto shade = [&](const ShaderUnit& geometry_unit) {
+        return shade_draw_vertices(
+            registers, {inputs.vertex_unit.unit(), geometry_unit, fetched.records, fetched.positions});
+    };
+    ShadedDraw shaded =
+        inputs.geometry_unit ? shade(inputs.geometry_unit->unit()) : shade(default_shader_unit());
     AssembledTriangles triangles =
         assemble_triangles(registers, shaded.vertices, shaded.positions, *viewport);
     return {std::move(shaded.vertices), std::move(triangles), registers[reg::vertex_count]};
@@ -103,8 +125,8 @@ bool matches_prepared_draw(const DrawJobInputs& job, const Gpu& gpu, const GpuMe
     return job.write_generation == view.write_generation && job.indexed == indexed &&
            job.registers == gpu.registers &&
            std::memcmp(&job.default_attributes, &gpu.default_attributes, sizeof(InputRecord)) == 0 &&
-           same_shader_state(job.vertex_unit, gpu.vertex_unit) &&
-           (!job.geometry_unit || same_shader_state(*job.geometry_unit, gpu.geometry_unit));
+           same_shader_state(job.vertex_unit.unit(), gpu.vertex_unit) &&
+           (!job.geometry_unit || same_shader_state(job.geometry_unit->unit(), gpu.geometry_unit));
 }
 
 } // namespace
@@ -114,17 +136,16 @@ class PreparedDraws::Job {
 public:
     Job(const Gpu& shadow, const GpuMemoryView& view, bool indexed) : inputs(shadow, view, indexed) {}
 
-    /// On a worker. `held` is only touched while the list lasts: afterwards the slot has no work.
-    void run_draw_job(std::atomic<u64>* held) {
+    /// On a worker. After a failure there is no result, and the draw shades for itself.
+    void run_draw_job() {
         std::unique_lock lock(mutex);
-        if (!work || *held > max_held_bytes) return;
+        if (!work) return;
         DrawJobWork taken = *std::exchange(work, std::nullopt);
         running = true;
         lock.unlock();
 
         std::optional<PreparedDrawResult> made;
         base::run_guarded([&] { made = prepare_draw(inputs, std::move(taken)); });
-        if (made) *held += size_in_bytes(*made);
 
         lock.lock();
         result = std::move(made);
@@ -132,11 +153,9 @@ public:
         finished.notify_all();
     }
 
-    std::optional<PreparedDrawResult> wait_draw_job(std::atomic<u64>& held) {
+    std::optional<PreparedDrawResult> wait_draw_job() {
         if (auto own = withdraw_work()) return prepare_draw(inputs, std::move(*own));
-        auto made = wait_for_worker();
-        if (made) held -= size_in_bytes(*made);
-        return made;
+        return wait_for_worker();
     }
 
     std::optional<DrawJobWork> withdraw_work() {
@@ -167,40 +186,66 @@ PreparedDraws::PreparedDraws(Gpu& owner) : gpu(owner) {
 
 PreparedDraws::~PreparedDraws() {
     gpu.prepared_draws = nullptr;
+    std::erase(jobs, nullptr);
     for (const auto& job : jobs) job->withdraw_work();
     for (const auto& job : jobs) job->wait_for_worker();
 }
 
 void PreparedDraws::add(Gpu& shadow, const GpuMemoryView& view, bool indexed) {
     const u32 count = shadow.registers[reg::vertex_count];
-    if (count < smallest_prepared_vertex_count || count > max_draw_vertices || held_bytes > max_held_bytes)
+    if (count < smallest_prepared_vertex_count || count > max_draw_vertices ||
+        copied_bytes > max_copied_bytes)
         return;
+
+    VertexWorkspace& workspace = *shadow.vertex_workspace;
+    if (workspace.captures.size() == 0) workspace.captures = base::ZeroedArray<u8>(max_copied_bytes);
+    if (jobs.empty()) workspace.captured_size = 0;
 
     const auto job = std::make_shared<Job>(shadow, view, indexed);
     GpuMemoryView noting = view;
     noting.before_read = [&](GuestRange range) { job->inputs.reads.push_back(range); };
     job->work = gather_work(shadow, noting, indexed);
-    held_bytes += sizeof(Job) + size_in_bytes(*job->work) + size_in_bytes(job->inputs.reads);
+    copied_bytes += sizeof(Job) + size_in_bytes(*job->work) + size_in_bytes(job->inputs.reads);
     jobs.push_back(job);
-    base::WorkPool::shared().submit([job, held = &held_bytes] { job->run_draw_job(held); });
+    weight_before.push_back(weight_before.back() + std::min(count, task_weight));
+    offer_jobs(true);
 }
 
 std::optional<PreparedDrawResult> PreparedDraws::take(const Gpu& live, const GpuMemoryView& view,
                                                       bool indexed) {
-    while (next < jobs.size() && jobs[next]->inputs.draw_number <= live.counters.draws) {
-        Job& job = *jobs[next++];
+    while (next_taken < jobs.size() && jobs[next_taken]->inputs.draw_number <= live.counters.draws) {
+        std::shared_ptr<Job>& job = jobs[next_taken++];
         const auto fits = [&] {
-            return job.inputs.draw_number == live.counters.draws &&
-                   matches_prepared_draw(job.inputs, live, view, indexed);
+            return job->inputs.draw_number == live.counters.draws &&
+                   matches_prepared_draw(job->inputs, live, view, indexed);
         };
         if (fits()) {
             // The renderer may hold pixels that belong into these bytes; writing them back ends the match.
-            for (const GuestRange& range : job.inputs.reads) announce_read(view, range);
-            if (fits()) return job.wait_draw_job(held_bytes);
+            for (const GuestRange& range : job->inputs.reads) announce_read(view, range);
+            if (fits()) {
+                offer_jobs(false);
+                return std::exchange(job, nullptr)->wait_draw_job();
+            }
         }
-        job.withdraw_work();
+        job->withdraw_work();
     }
     return std::nullopt;
+}
+
+void PreparedDraws::offer_jobs(bool more_may_come) {
+    base::WorkPool& pool = base::WorkPool::shared();
+    const u64 horizon =
+        weight_before[next_taken] + tasks_ahead_for_each_worker * pool.workers() * task_weight;
+    next_offered = std::max(next_offered, next_taken);
+    while (next_offered < jobs.size() && weight_before[next_offered] < horizon) {
+        const auto full = std::ranges::lower_bound(weight_before, weight_before[next_offered] + task_weight);
+        if (full == weight_before.end() && more_may_come) return;
+        const size_t end = std::min<size_t>(full - weight_before.begin(), jobs.size());
+        pool.submit([task = std::vector(jobs.data() + next_offered, jobs.data() + end)] {
+            for (const auto& job : task) job->run_draw_job();
+        });
+        next_offered = end;
+    }
 }
 
 } // namespace gpu

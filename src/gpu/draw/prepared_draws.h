@@ -3,7 +3,6 @@
 // job's triangles if the job still fits. Emulation thread; a job has copies of all that it reads.
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -33,10 +32,13 @@ public:
 private:
     class Job;
 
+    void offer_jobs(bool more_may_come);
+
     Gpu& gpu;
-    std::vector<std::shared_ptr<Job>> jobs; ///< in the order of their draws
-    size_t next = 0;
-    std::atomic<u64> held_bytes = 0;
+    std::vector<std::shared_ptr<Job>> jobs; ///< in the order of their draws; null once taken
+    std::vector<u64> weight_before{0};      ///< of the jobs before each, and of all
+    size_t next_taken = 0, next_offered = 0;
+    u64 copied_bytes = 0;
 };
 
 } // namespace gpu

@@ -194,17 +194,21 @@ std::vector<InputRecord> fetch_vertices(const LocatedVertices& located) {
 }
 
 std::optional<CapturedVertices> capture_vertices(const Registers& registers, const GpuMemoryView& view,
-                                                 const VertexLayout& layout, const VertexWorkspace& workspace,
+                                                 const VertexLayout& layout, VertexWorkspace& workspace,
                                                  bool indexed) {
     const VertexSpan span = vertex_span(registers, workspace, indexed);
     CapturedVertices captured{.layout = layout, .first = span.first, .last = span.last};
     for (const BufferLayout& buffer : layout.buffers) {
         const u64 length = buffer_range(registers, view, buffer, span).size;
         const u64 needed = u64{std::max(buffer.stride, buffer.size)} * registers[reg::vertex_count];
-        const u8* bytes =
-            length <= 4 * needed + 4096 ? locate_buffer(registers, view, buffer, span) : nullptr;
+        if (length > 4 * needed + 4096 || workspace.captured_size + length > workspace.captures.size())
+            return std::nullopt;
+        const u8* bytes = locate_buffer(registers, view, buffer, span);
         if (!bytes) return std::nullopt;
-        captured.bytes[buffer.buffer].assign(bytes, bytes + length);
+        u8* copy = workspace.captures.data() + workspace.captured_size;
+        workspace.captured_size += length;
+        std::copy_n(bytes, length, copy);
+        captured.bytes[buffer.buffer] = copy;
     }
     if (indexed) captured.index_bytes = workspace.index_bytes;
     return captured;
@@ -214,10 +218,11 @@ LocatedVertices locate_vertices(const Registers& registers, const CapturedVertic
     const bool indexed = !captured.index_bytes.empty();
     VertexWorkspace workspace{.index_bytes = captured.index_bytes};
     list_vertices(registers, workspace, indexed, captured.last);
-    LocatedVertices located{
-        .layout = captured.layout, .first = captured.first, .unique = std::move(workspace.unique)};
+    LocatedVertices located{.layout = captured.layout,
+                            .bytes = captured.bytes,
+                            .first = captured.first,
+                            .unique = std::move(workspace.unique)};
     if (indexed) located.positions = std::move(workspace.remapped);
-    std::ranges::transform(captured.bytes, located.bytes.begin(), [](auto& bytes) { return bytes.data(); });
     return located;
 }
 

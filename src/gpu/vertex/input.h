@@ -38,16 +38,17 @@ std::vector<InputRecord> fetch_vertices(const LocatedVertices&);
 /// A draw's indices and buffers, copied out of guest memory.
 struct CapturedVertices {
     VertexLayout layout;
-    std::array<std::vector<u8>, reg::attribute_buffer_count> bytes; ///< from vertex `first` on
+    std::array<const u8*, reg::attribute_buffer_count> bytes{}; ///< of vertex `first` in each buffer
     u32 first = 0, last = 0;
     std::vector<u8> index_bytes; ///< empty for a draw without indices
 };
 
-/// Nothing when a buffer does not lie in VRAM or FCRAM, or the indices leave most of it unused.
+/// Appends the buffers to `captures`. Nothing when one does not lie in VRAM or FCRAM, the indices leave most
+/// of it unused, or there is no room.
 std::optional<CapturedVertices> capture_vertices(const Registers&, const GpuMemoryView&, const VertexLayout&,
-                                                 const VertexWorkspace&, bool indexed);
+                                                 VertexWorkspace&, bool indexed);
 
-/// On any thread. The result points into the copy.
+/// On any thread.
 LocatedVertices locate_vertices(const Registers&, const CapturedVertices&);
 
 /// Fills `gpu_sources`, `raw_buffers` and `gpu_template`, and gives the number of the vertex that the raw

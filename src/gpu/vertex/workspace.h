@@ -1,6 +1,7 @@
 // What a draw's vertices are gathered into. The `Gpu` keeps it from draw to draw, so that none allocates.
 #pragma once
 
+#include "base/zeroed_memory.h"
 #include "gpu/memory_view.h"
 #include "gpu/vertex/layout.h"
 
@@ -34,6 +35,10 @@ struct VertexWorkspace {
     };
     std::vector<Slot> slots;
     u32 stamp = 0;
+
+    // For shading ahead: the copied buffers of one list's draws, one after the other.
+    base::ZeroedArray<u8> captures;
+    size_t captured_size = 0;
 };
 
 } // namespace gpu
