@@ -20,7 +20,7 @@ std::vector<std::string> sample_names() {
     const auto paths = list_folder(*program_dir() / "pictures");
     for (const auto& path : *paths)
         if (path.extension() != ".rgba") names.push_back(path_to_text(path.filename()));
-    REQUIRE(names.size() == 30);
+    REQUIRE(names.size() == 34);
     return names;
 }
 

@@ -13,7 +13,7 @@ struct CacheScene : RasterScene {
     CacheScene() : RasterScene(16, 16) {}
 
     Texels acquire(u32 address = texture_address, u32 side = 16) {
-        return acquire_texture(cache, view, {TextureFormat::Rgba8, address, side, side, 1});
+        return acquire_texture(cache, view, {TextureFormat::Rgba8, address, side, side, 1}).texels;
     }
 
     TextureCache& cache = gpu.raster.texture_cache;

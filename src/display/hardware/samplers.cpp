@@ -1,6 +1,7 @@
 #include "display/hardware/samplers.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace display {
 
@@ -38,6 +39,19 @@ SamplerKey sampler_key(const gpu::TextureUnitState& unit) {
                 .minification = unit.magnification};
     return {unit.smallest_level, unit.max_level,     unit.bias,         unit.wrap_s,
             unit.wrap_t,         unit.magnification, unit.minification, unit.mip_filter};
+}
+
+SamplerKey pack_sampler_key(const gpu::TextureUnitState& unit, const ImageShape& picture) {
+    constexpr i16 half_a_level_sharper = -128;
+    const u32 enlargement = std::max(std::min(picture.width / unit.width, picture.height / unit.height), 1u);
+    const u32 level = std::min<u32>(std::bit_width(enlargement), picture.levels) - 1;
+    return {.max_lod = static_cast<u8>(level),
+            .bias = level > 0 ? half_a_level_sharper : i16{0},
+            .wrap_s = unit.wrap_s,
+            .wrap_t = unit.wrap_t,
+            .magnification = unit.magnification,
+            .minification = unit.magnification,
+            .mip_filter = level > 0 ? unit.magnification : TextureFilter::nearest};
 }
 
 base::Result<VkSampler> Samplers::create_sampler(SamplerKey key) {

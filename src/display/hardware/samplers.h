@@ -3,6 +3,7 @@
 
 #include <unordered_map>
 
+#include "display/hardware/images.h"
 #include "display/hardware/settings.h"
 #include "display/vulkan/owned.h"
 #include "gpu/fragment/texture_unit.h"
@@ -18,6 +19,9 @@ struct SamplerKey {
 
 /// For the unit's own texels.
 SamplerKey sampler_key(const gpu::TextureUnitState& unit);
+
+/// For a texture pack's picture in their place, whose levels are used down to the size of the texture.
+SamplerKey pack_sampler_key(const gpu::TextureUnitState& unit, const ImageShape& picture);
 
 class Samplers {
 public:

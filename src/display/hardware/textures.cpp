@@ -1,12 +1,13 @@
 #include "display/hardware/textures.h"
 
-#include <cstring>
+#include "display/hardware/texture_upload.h"
 
 namespace display {
 
 base::Result<void> Textures::set_up() {
     constexpr u32 transparent_black[] = {0};
-    auto blank = stage_texture_upload(transparent_black, 1, 1, 1);
+    auto blank =
+        stage_texture_upload(device, submissions, std::as_bytes(std::span(transparent_black)), 1, 1, 1);
     TRY(blank);
     blank_texture = std::move(*blank);
     const auto sampler = samplers.create_sampler({});
@@ -15,35 +16,11 @@ base::Result<void> Textures::set_up() {
     return {};
 }
 
-base::Result<ImageRecord> Textures::stage_texture_upload(std::span<const u32> texels, u32 width, u32 height,
-                                                         u32 levels) {
-    const auto space = submissions.stage(texels.size_bytes());
-    TRY(space);
-    std::memcpy(space->bytes.data(), texels.data(), texels.size_bytes());
-
-    std::vector<VkBufferImageCopy> copies;
-    for (u64 offset = space->offset; copies.size() < levels;) {
-        const u32 level = static_cast<u32>(copies.size());
-        const VkExtent3D extent{std::max(width >> level, 1u), std::max(height >> level, 1u), 1};
-        copies.push_back({.bufferOffset = offset,
-                          .imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, level, 0, 1},
-                          .imageExtent = extent});
-        offset += u64{extent.width} * extent.height * sizeof(u32);
-    }
-    const auto commands = submissions.record(Work::upload);
-    TRY(commands);
-    auto image =
-        submissions.create_image({width, height, copied_both_ways | VK_IMAGE_USAGE_SAMPLED_BIT, levels});
-    TRY(image);
-    device.vk.vkCmdCopyBufferToImage(*commands, space->buffer, *image->image, VK_IMAGE_LAYOUT_GENERAL, levels,
-                                     copies.data());
-    return image;
-}
-
 base::Result<const ImageRecord*> Textures::guest_image(const gpu::TextureUnitState& unit) {
     auto known = guest_textures.find(unit.texels.get());
     if (known == guest_textures.end() || known->second.texels.expired()) {
-        auto image = stage_texture_upload(*unit.texels, unit.width, unit.height, unit.levels);
+        auto image = stage_texture_upload(device, submissions, std::as_bytes(std::span(*unit.texels)),
+                                          unit.width, unit.height, unit.levels);
         TRY(image);
         known = guest_textures.try_emplace(unit.texels.get()).first;
         known->second.texels = unit.texels;
@@ -55,6 +32,8 @@ base::Result<const ImageRecord*> Textures::guest_image(const gpu::TextureUnitSta
 
 /// What a unit samples when no surface holds its texture.
 base::Result<Textures::SampledImage> Textures::upload_texture(const gpu::TextureUnitState& unit) {
+    if (const ImageRecord* picture = unit.replacement ? pack.image_of(unit.replacement) : nullptr)
+        return SampledImage{*picture->view, pack_sampler_key(unit, picture->shape)};
     const auto image = guest_image(unit);
     TRY(image);
     return SampledImage{*(*image)->view, sampler_key(unit)};
@@ -102,6 +81,7 @@ base::Result<BoundTextures> Textures::bind(const gpu::TextureUnits& units,
 }
 
 void Textures::trim() {
+    pack.trim();
     for (auto entry = guest_textures.begin(); entry != guest_textures.end();) {
         GuestTexture& texture = entry->second;
         if (!texture.texels.expired() && submissions.serial() - texture.last_used <= max_idle_batches) {

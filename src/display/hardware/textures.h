@@ -1,10 +1,12 @@
 // Gives each texture unit of a draw an image and a sampler. A texture is uploaded from the texels that the
-// software decoder made, or copied out of the surface that it was drawn into. Emulation thread.
+// software decoder made, replaced by a texture pack's picture, or copied out of the surface that it was drawn
+// into. Emulation thread.
 #pragma once
 
 #include <unordered_map>
 
 #include "display/hardware/drawn_textures.h"
+#include "display/hardware/pack_pictures.h"
 #include "display/hardware/samplers.h"
 
 namespace display {
@@ -24,7 +26,8 @@ struct BoundTextures {
 class Textures {
 public:
     Textures(const Device& on, const RendererSettings& settings, Submissions& recorder, DrawnTextures& copies)
-        : device(on), submissions(recorder), drawn(copies), samplers(on, settings) {}
+        : device(on), submissions(recorder), drawn(copies), samplers(on, settings),
+          pack(on, settings, recorder) {}
     /// Before anything else is called.
     base::Result<void> set_up();
 
@@ -51,14 +54,11 @@ private:
     base::Result<const ImageRecord*> guest_image(const gpu::TextureUnitState& unit);
     base::Result<VkImageView> surface_view(size_t index, const gpu::TextureUnitState& unit, bool inbetween);
 
-    /// `texels` holds all levels, the largest first, each half as wide and high as the one before.
-    base::Result<ImageRecord> stage_texture_upload(std::span<const u32> texels, u32 width, u32 height,
-                                                   u32 levels);
-
     const Device& device;
     Submissions& submissions;
     DrawnTextures& drawn;
     Samplers samplers;
+    PackPictures pack;
     ImageRecord blank_texture;
     VkSampler blank_sampler = VK_NULL_HANDLE;
     std::unordered_map<const void*, GuestTexture> guest_textures; ///< by the address of their texels

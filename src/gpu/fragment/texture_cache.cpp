@@ -5,6 +5,7 @@
 
 #include "gpu/formats/tiling.h"
 #include "gpu/memory_view.h"
+#include "gpu/pack/hook.h"
 #include "memory/memory.h"
 
 namespace gpu {
@@ -15,10 +16,10 @@ namespace {
 constexpr u64 max_texels = 0x4000000;
 constexpr size_t max_entries = 0x10000;
 
-Texels confirm(const TextureCache& cache, CachedTexture& entry) {
+const CachedTexture& confirm(const TextureCache& cache, CachedTexture& entry) {
     entry.epoch = cache.epoch;
     entry.sequence = cache.sequence;
-    return entry.texels;
+    return entry;
 }
 
 bool is_trusted(const TextureCache& cache, const CachedTexture& entry, u32 address) {
@@ -37,6 +38,17 @@ bool pages_are_unchanged(const GpuMemoryView& view, const CachedTexture& entry, 
                                              *entry.watch_generation);
 }
 
+void empty(TextureCache& cache) {
+    cache.entries.clear();
+    cache.total_texels = 0;
+}
+
+CachedTexture& with_replacement(TextureCache& cache, const TextureKey& key, CachedTexture& entry) {
+    entry.replacement = texture_pack_hook(cache.pack.get(), {entry.bytes, key.format, key.width, key.height},
+                                          *entry.texels, cache.hash_scratch);
+    return entry;
+}
+
 /// Into a new array: whoever still holds the old one keeps what it had.
 void patch(CachedTexture& entry, const TextureKey& key, std::span<const u8> bytes) {
     auto texels = std::make_shared<std::vector<u32>>(*entry.texels);
@@ -48,23 +60,20 @@ void patch(CachedTexture& entry, const TextureKey& key, std::span<const u8> byte
 CachedTexture& decode_anew(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes) {
     auto texels = std::make_shared<const std::vector<u32>>(
         decode_texture(bytes, key.format, key.width, key.height, key.levels));
-    if (cache.total_texels + texels->size() > max_texels || cache.entries.size() >= max_entries) {
-        cache.entries.clear();
-        cache.total_texels = 0;
-    }
+    if (cache.total_texels + texels->size() > max_texels || cache.entries.size() >= max_entries) empty(cache);
     CachedTexture& entry = cache.entries[key];
     cache.total_texels += texels->size() - (entry.texels ? entry.texels->size() : 0);
     entry = {.bytes = {bytes.begin(), bytes.end()}, .texels = std::move(texels)};
     return entry;
 }
 
-Texels read_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
+const CachedTexture& read_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
     const u64 length = texture_byte_length(key.format, key.width, key.height, key.levels);
     if (const auto bytes = direct_view(view, {key.address, length})) {
-        Texels texels = texture_for_unit(cache, key, *bytes);
+        const CachedTexture& entry = texture_for_unit(cache, key, *bytes);
         cache.entries[key].watch_generation =
             view.memory.watch_pages(*backing_address(view, key.address), static_cast<u32>(length));
-        return texels;
+        return entry;
     }
     std::vector<u8> bytes(length);
     read_guest_bytes(view, key.address, bytes);
@@ -76,6 +85,11 @@ Texels read_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& 
 size_t TextureKeyHash::operator()(const TextureKey& key) const {
     const u64 shape = key.width | key.height << 11 | key.levels << 22 | static_cast<u32>(key.format) << 26;
     return std::hash<u64>{}(shape << 32 | key.address);
+}
+
+void set_texture_pack(TextureCache& cache, std::shared_ptr<const TexturePack> pack) {
+    cache.pack = std::move(pack);
+    empty(cache);
 }
 
 void advance_texture_epoch(TextureCache& cache) {
@@ -100,28 +114,27 @@ void record_render_write(TextureCache& cache, u32 address, u32 length) {
     cache.render_writes.push_back({address, length, cache.sequence});
 }
 
-Texels find_cached_texture(const TextureCache& cache, const TextureKey& key) {
+const CachedTexture* find_cached_texture(const TextureCache& cache, const TextureKey& key) {
     const auto found = cache.entries.find(key);
-    return found != cache.entries.end() && is_trusted(cache, found->second, key.address)
-               ? found->second.texels
-               : nullptr;
+    return found != cache.entries.end() && is_trusted(cache, found->second, key.address) ? &found->second
+                                                                                         : nullptr;
 }
 
-Texels texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes) {
+const CachedTexture& texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes) {
     if (const auto found = cache.entries.find(key); found != cache.entries.end()) {
         CachedTexture& entry = found->second;
         if (std::equal(bytes.begin(), bytes.end(), entry.bytes.begin(), entry.bytes.end()))
             return confirm(cache, entry);
         if ((key.width | key.height) % tile_size == 0 && bytes.size() == entry.bytes.size()) {
             patch(entry, key, bytes);
-            return confirm(cache, entry);
+            return confirm(cache, with_replacement(cache, key, entry));
         }
     }
-    return confirm(cache, decode_anew(cache, key, bytes));
+    return confirm(cache, with_replacement(cache, key, decode_anew(cache, key, bytes)));
 }
 
-Texels acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
-    if (Texels texels = find_cached_texture(cache, key)) return texels;
+const CachedTexture& acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
+    if (const CachedTexture* trusted = find_cached_texture(cache, key)) return *trusted;
     announce_read(view, {key.address, texture_byte_length(key.format, key.width, key.height, key.levels)});
     const auto found = cache.entries.find(key);
     if (found != cache.entries.end() && pages_are_unchanged(view, found->second, key.address))

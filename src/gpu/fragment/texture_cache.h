@@ -13,7 +13,9 @@
 
 namespace gpu {
 
+class PackEntry;
 struct GpuMemoryView;
+struct TexturePack;
 
 /// All levels of a texture, in the order of `decode_texture`.
 using Texels = std::shared_ptr<const std::vector<u32>>;
@@ -34,7 +36,8 @@ struct CachedTexture {
     std::optional<u64> watch_generation;
     std::vector<u8> bytes; ///< what `texels` was decoded from
     Texels texels;
-    u64 epoch = 0, sequence = 0; ///< the cache's, when the entry was last known to be current
+    std::shared_ptr<PackEntry> replacement; ///< null when no pack has a picture for these bytes
+    u64 epoch = 0, sequence = 0;            ///< the cache's, when the entry was last known to be current
 };
 
 /// A colour or depth buffer that the running command list has drawn into, last at `sequence`.
@@ -49,7 +52,13 @@ struct TextureCache {
     u64 total_texels = 0;
     u64 write_generation = 0; ///< the view's, when a renderer last bound textures
     u64 epoch = 0, sequence = 0;
+
+    std::shared_ptr<const TexturePack> pack;
+    std::vector<u8> hash_scratch;
 };
+
+/// Null for none. Empties the cache, so that every texture is looked up anew.
+void set_texture_pack(TextureCache& cache, std::shared_ptr<const TexturePack> pack);
 
 /// Called at the start of every command list of the live `Gpu`.
 void advance_texture_epoch(TextureCache& cache);
@@ -57,12 +66,12 @@ void advance_texture_epoch(TextureCache& cache);
 void record_render_write(TextureCache& cache, u32 address, u32 length);
 
 /// Null unless the entry can be trusted as it is.
-Texels find_cached_texture(const TextureCache& cache, const TextureKey& key);
+const CachedTexture* find_cached_texture(const TextureCache& cache, const TextureKey& key);
 
-/// The texels of `bytes`: the entry's own, a patched copy of them, or newly decoded ones.
-Texels texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes);
+/// The entry for `bytes`: with its own texels, a patched copy of them, or newly decoded ones.
+const CachedTexture& texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes);
 
-/// The texels of what guest memory holds, by the cheapest way that is sure.
-Texels acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key);
+/// The entry for what guest memory holds, by the cheapest way that is sure. The next call may remove it.
+const CachedTexture& acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key);
 
 } // namespace gpu

@@ -45,12 +45,13 @@ TextureUnitState blank_unit() {
             .wrap_t = WrapMode::repeat};
 }
 
-TextureUnitState sampled_unit(const u32* words, const TextureKey& key, Texels texels) {
+TextureUnitState sampled_unit(const u32* words, const TextureKey& key, const CachedTexture& texture) {
     const auto filter = [&](u32 index) { return static_cast<TextureFilter>(bit(words[parameters], index)); };
     const u32 max_level = key.levels - 1;
     return {.enabled = true,
             .border = unpack_color_register(words[border]),
-            .texels = std::move(texels),
+            .texels = texture.texels,
+            .replacement = texture.replacement,
             .width = key.width,
             .height = key.height,
             .levels = key.levels,
@@ -66,7 +67,7 @@ TextureUnitState sampled_unit(const u32* words, const TextureKey& key, Texels te
 
 TextureUnitState unit_state(const Registers& registers, GpuMemoryView& view, TextureCache& cache, size_t unit,
                             const SurfaceBinding& binding) {
-    static const Texels no_texels = std::make_shared<const std::vector<u32>>();
+    static const CachedTexture no_texels{.texels = std::make_shared<const std::vector<u32>>()};
     auto key = unit_texture_key(registers, unit, view.linear_heap_base);
     if (!key) return is_enabled(registers, unit) ? blank_unit() : TextureUnitState{};
 

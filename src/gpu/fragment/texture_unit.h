@@ -19,7 +19,8 @@ enum class WrapMode : u8 { clamp_to_edge, clamp_to_border, repeat, mirrored_repe
 struct TextureUnitState {
     bool enabled = false;
     std::array<f32, 4> border{};
-    Texels texels; ///< empty when a renderer's surface holds the whole texture
+    Texels texels;                          ///< empty when a renderer's surface holds the whole texture
+    std::shared_ptr<PackEntry> replacement; ///< only a renderer draws it
     u32 width = 0, height = 0, levels = 0;
     i16 bias = 0; ///< in 1/256 of a level
     u8 smallest_level = 0, max_level = 0;

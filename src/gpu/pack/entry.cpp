@@ -1,0 +1,101 @@
+#include "gpu/pack/entry.h"
+
+#include <algorithm>
+
+#include "base/channel.h"
+#include "base/text.h"
+#include "base/thread.h"
+#include "gpu/pack/log.h"
+
+namespace gpu {
+
+namespace {
+
+/// Apart from the process's work pool, where a long read would keep a worker from the frame that waits for
+/// it. Jobs that are still queued at the end are dropped.
+class ReaderPool {
+public:
+    ReaderPool() {
+        const unsigned count = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 4u);
+        for (unsigned index = 0; index < count; ++index) {
+            auto thread = base::start_thread(fmt::format("texture pack {}", index),
+                                             [this](const std::stop_token& stop) { work(stop); });
+            if (thread) threads.push_back(std::move(*thread));
+        }
+    }
+
+    base::Result<void> submit(std::function<void()> job) const {
+        if (threads.empty()) return base::fail("there are no threads to read texture packs on");
+        jobs.send(std::move(job));
+        return {};
+    }
+
+    ~ReaderPool() {
+        for (std::jthread& thread : threads) thread.request_stop();
+    }
+
+private:
+    void work(const std::stop_token& stop) const {
+        while (!stop.stop_requested()) {
+            if (const auto job = jobs.receive(stop)) base::run_guarded(*job);
+        }
+    }
+
+    base::Channel<std::function<void()>> jobs;
+    std::vector<std::jthread> threads;
+};
+
+const ReaderPool& pack_reader_pool() {
+    static const ReaderPool pool;
+    return pool;
+}
+
+} // namespace
+
+std::shared_ptr<const PackPicture> PackEntry::request_pack_picture(u32 max_side) {
+    bool was_idle = false;
+    auto picture = progress.with([&](Progress& now) {
+        was_idle = now.state == State::idle;
+        if (was_idle) now.state = State::reading;
+        now.wanted = true;
+        return now.picture;
+    });
+    if (was_idle) start_reading(max_side);
+    return picture;
+}
+
+void PackEntry::release_pack_picture() {
+    progress.with([](Progress& now) {
+        now.wanted = false;
+        if (now.state == State::ready) now = {};
+    });
+}
+
+void PackEntry::give_up_pack_picture() {
+    progress.with([](Progress& now) { now = {.state = State::failed}; });
+}
+
+void PackEntry::start_reading(u32 max_side) {
+    const auto queued = pack_reader_pool().submit([weak = weak_from_this(), max_side] {
+        if (const auto entry = weak.lock())
+            entry->complete(read_pack_png(entry->path, entry->flip_on_read, max_side));
+    });
+    if (!queued) complete(queued.error());
+}
+
+void PackEntry::complete(base::Result<PackPicture> result) {
+    progress.with([&](Progress& now) {
+        if (now.state == State::failed) return;
+        if (!result) {
+            pack_log.warn("could not read the texture pack's {}, {}", base::path_to_text(path),
+                          result.error());
+            now = {.state = State::failed};
+        } else if (now.wanted) {
+            now = {.state = State::ready, .picture = std::make_shared<const PackPicture>(std::move(*result))};
+        } else {
+            now = {};
+        }
+    });
+}
+
+} // namespace gpu

@@ -1,0 +1,27 @@
+// The two hashes by which texture packs name a texture. Both are fixed by the packs that exist. Pure
+// functions, safe on any thread.
+#pragma once
+
+#include <optional>
+
+#include "gpu/formats/texture_format.h"
+
+namespace gpu {
+
+enum class HashMode : u8 {
+    raw,    ///< of the bytes as they lie in guest memory
+    upload, ///< of the texels in rows, the last row first
+};
+
+/// Levels after the first may follow in `bytes`, and do not count.
+struct GuestTexture {
+    std::span<const u8> bytes;
+    TextureFormat format{};
+    u32 width = 0, height = 0;
+};
+
+/// None for an unknown format; no upload hash either unless the texture consists of whole tiles. `scratch`
+/// only spares an allocation.
+std::optional<u64> texture_pack_hash(HashMode mode, const GuestTexture& texture, std::vector<u8>& scratch);
+
+} // namespace gpu
