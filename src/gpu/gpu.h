@@ -3,15 +3,17 @@
 //
 // Each folder uses only those after it, and only the first three know this record:
 //
-//   command/    runs command lists: register writes, uploads, jumps
-//   transfer/   fills and copies guest memory
-//   draw/       takes one draw from its kick to a hardware renderer, or through the folders below
-//   raster/     turns triangles into pixels
-//   fragment/   what the registers say becomes of a fragment: textures, lights, combiners, tests, blending
-//   triangles/  groups shaded vertices, clips and culls them, and maps them to the window
-//   vertex/     fetches vertices and has them shaded
-//   shader/     runs vertex and geometry programs
-//   formats/    how pixels, texels and floats are stored
+//   command/        runs command lists: register writes, uploads, jumps
+//   transfer/       fills and copies guest memory
+//   draw/           takes one draw from its kick to a hardware renderer, or through the folders below
+//   interpolation/  finds where a draw stands half-way between two of the title's pictures
+//   raster/         turns triangles into pixels
+//   fragment/       what the registers say becomes of a fragment: textures, lights, combiners, blending
+//   pack/           replaces textures by a texture pack's pictures, and dumps them to make one
+//   triangles/      groups shaded vertices, clips and culls them, and maps them to the window
+//   vertex/         fetches vertices and has them shaded
+//   shader/         runs vertex and geometry programs
+//   formats/        how pixels, texels and floats are stored
 #pragma once
 
 #include <chrono>
@@ -37,6 +39,7 @@ namespace gpu {
 class DrawQueue;
 class PreparedDraws;
 class Renderer;
+struct FrameInterpolator;
 struct VertexWorkspace;
 
 /// A command list in guest memory.
@@ -103,6 +106,9 @@ struct Gpu {
     RasterState raster;                                ///< what drawing has decoded
     std::chrono::nanoseconds gpu_time{};               ///< spent on command lists
 
+    /// Null unless frames are interpolated, which takes a renderer.
+    std::unique_ptr<FrameInterpolator> frame_interpolator;
+
     /// Runs a list before this `Gpu` does and draws nothing, to have its vertices shaded ahead.
     std::unique_ptr<Gpu> shadow;
     bool is_shadow = false;
@@ -115,5 +121,9 @@ struct Gpu {
 /// Call before anything but the renderer reads or partly overwrites guest memory, so that what the renderer
 /// drew there has arrived. Does nothing without a renderer.
 void write_back_region(Gpu&, GpuMemoryView&, u32 address, u64 size);
+
+/// Starts afresh or stops, and says whether frames are interpolated now: only a renderer whose images are
+/// shown as they are can do it.
+bool set_frame_interpolation(Gpu&, bool wanted);
 
 } // namespace gpu

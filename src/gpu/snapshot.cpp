@@ -173,6 +173,7 @@ void reset_after_restore(Gpu& gpu) {
     raster.lighting_cache = {};
     raster.output_map_cache = {};
     if (gpu.renderer) gpu.renderer->forget_guest_memory();
+    if (gpu.frame_interpolator) set_frame_interpolation(gpu, true);
 }
 
 } // namespace gpu

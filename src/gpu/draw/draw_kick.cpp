@@ -4,6 +4,7 @@
 
 #include "gpu/draw/draw.h"
 #include "gpu/draw/prepared_draws.h"
+#include "gpu/interpolation/interpolator.h"
 #include "gpu/log.h"
 #include "gpu/renderer.h"
 #include "gpu/vertex/input.h"
@@ -80,6 +81,24 @@ u32 draw_vertices(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     return count;
 }
 
+/// Draws what moves a second time, into the picture between two frames.
+u32 draw_interpolated(Gpu& gpu, GpuMemoryView& view, bool indexed) {
+    Renderer& renderer = *gpu.renderer;
+    const ShaderUnit* geometry_unit = geometry_stage_on(gpu.registers) ? &gpu.geometry_unit : nullptr;
+    FloatUniforms* const blended = interpolate_draw_uniforms(
+        *gpu.frame_interpolator, gpu.registers, gpu.vertex_unit, geometry_unit, renderer.inbetween_frame());
+    if (!blended) return draw_vertices(gpu, view, indexed);
+
+    renderer.set_picture_mode(PictureMode::before_inbetween);
+    const u32 count = draw_vertices(gpu, view, indexed);
+    renderer.set_picture_mode(PictureMode::inbetween);
+    std::swap(*blended, gpu.vertex_unit.float_uniforms);
+    draw_vertices(gpu, view, indexed);
+    std::swap(*blended, gpu.vertex_unit.float_uniforms);
+    renderer.set_picture_mode(PictureMode::normal);
+    return count;
+}
+
 /// Sends each attribute to its input register.
 InputRecord permuted(const Registers& registers, const InputRecord& vertex, u32 attributes) {
     InputRecord record{};
@@ -95,7 +114,8 @@ void draw(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     gpu.observer->on_draw(gpu.registers, indexed);
     prepare_units(gpu);
     if (gpu.is_shadow) return gpu.prepared_draws->add(gpu, view, indexed);
-    gpu.counters.vertices += draw_vertices(gpu, view, indexed);
+    gpu.counters.vertices +=
+        gpu.frame_interpolator ? draw_interpolated(gpu, view, indexed) : draw_vertices(gpu, view, indexed);
 }
 
 void draw_immediate_vertices(Gpu& gpu, GpuMemoryView& view) {

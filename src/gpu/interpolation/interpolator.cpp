@@ -1,0 +1,192 @@
+#include "gpu/interpolation/interpolator.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "gpu/shader/uniform_use.h"
+
+namespace gpu {
+
+namespace {
+
+/// A title that draws on while its top screen stays the same never ends its picture.
+constexpr u32 max_recorded_draws = 16384;
+constexpr size_t max_known_programs = 4096;
+
+/// Among more like draws than twice this, a match is sought only so far to either side.
+constexpr size_t search_reach = 16;
+constexpr u8 mark_of_a_jump = 4;
+
+u64 draw_key(const Registers& registers, const ShaderUnit& vertex_unit, const ShaderUnit* geometry_unit) {
+    constexpr u64 seed = 0xC6EF372FE94F82B3, factor = 0x517CC1B727220A95;
+    u64 key = (seed ^ program_identity(vertex_unit)) * factor;
+    const auto mix = [&](u64 value) { key = (std::rotl(key, 5) ^ value) * factor; };
+    mix(vertex_unit.entry_point);
+    if (geometry_unit) {
+        mix(1);
+        mix(program_identity(*geometry_unit));
+        mix(geometry_unit->entry_point);
+    }
+    for (u32 id = reg::attribute_base; id <= reg::vertex_count; ++id) mix(registers[id]);
+    for (const u32 id : {reg::first_vertex, reg::primitive_config, reg::geometry_stage,
+                         reg::color_buffer_address, reg::depth_buffer_address, reg::texture0_address})
+        mix(registers[id]);
+    return key;
+}
+
+UniformRoles find_roles(const ShaderUnit& unit, u16 position_outputs, u16 other_outputs) {
+    UniformRoles roles;
+    auto moving = std::bitset<float_uniform_count>().set();
+    if (unit.program_info) {
+        const auto position =
+            uniforms_feeding_outputs(*unit.program_info, unit.entry_point, position_outputs);
+        const auto other = uniforms_feeding_outputs(*unit.program_info, unit.entry_point, other_outputs);
+        moving = position.direct | (position.relative & ~other.direct);
+        roles.index_like = position.relative & other.relative & ~(position.direct | other.direct);
+    }
+    for (u8 index = 0; index < float_uniform_count; ++index) {
+        if (moving[index]) roles.moving.push_back(index);
+    }
+    return roles;
+}
+
+const UniformRoles& uniform_roles(FrameInterpolator& interpolator, const Registers& registers,
+                                  const ShaderUnit& unit) {
+    constexpr size_t position_components = 4;
+    const OutputMapTable& outputs = output_map_table(interpolator.output_maps, registers);
+    u16 position = 0, other = 0;
+    for (size_t slot = 0; slot < outputs.size(); ++slot) {
+        if (outputs[slot] >= 0) (slot < position_components ? position : other) |= 1 << outputs[slot] / 4;
+    }
+
+    if (interpolator.roles.size() > max_known_programs) interpolator.roles.clear();
+    const auto [known, fresh] =
+        interpolator.roles.try_emplace({program_identity(unit), unit.entry_point, position, other});
+    if (fresh) known->second = find_roles(unit, position, other);
+    return known->second;
+}
+
+f32 distance(const FloatUniforms& a, const FloatUniforms& b, const UniformRoles& roles) {
+    f32 sum = 0;
+    for (const u8 index : roles.moving) {
+        const auto apart = [&](size_t k) { return std::abs(a[index][k] - b[index][k]); };
+        sum += apart(0) + apart(1) + apart(2) + apart(3);
+    }
+    return std::isnan(sum) ? std::numeric_limits<f32>::infinity() : sum;
+}
+
+/// The nearest draw that is still free. Among equals, the one at the same place in the order wins.
+DrawOccurrence* find_match(DrawRecord& before, size_t place, const FloatUniforms& uniforms,
+                           const UniformRoles& roles) {
+    DrawOccurrence* best = nullptr;
+    f32 best_distance = std::numeric_limits<f32>::infinity();
+    const auto consider = [&](DrawOccurrence& candidate) {
+        if (candidate.used) return;
+        const f32 apart = distance(candidate.uniforms, uniforms, roles);
+        if (best && apart >= best_distance) return;
+        best = &candidate;
+        best_distance = apart;
+    };
+
+    if (place < before.size()) consider(before[place]);
+    const bool many = before.size() > 2 * search_reach;
+    const size_t first = many ? place - std::min(place, search_reach) : 0;
+    const size_t end = many ? std::min(place + search_reach, before.size()) : before.size();
+    for (size_t index = first; index < end && best_distance > 0; ++index) {
+        if (index != place) consider(before[index]);
+    }
+    return best;
+}
+
+void follow(DrawOccurrence& before, DrawOccurrence& now) {
+    before.used = true;
+    now.mark = before.mark - (before.mark > 0);
+    for (size_t index = 0; index < float_uniform_count; ++index) {
+        for (size_t k = 0; k < 4; ++k)
+            now.delta[index][k] = now.uniforms[index][k] - before.uniforms[index][k];
+    }
+}
+
+bool looks_like_index(f32 value) {
+    const f32 steps = value * 64;
+    return steps - std::trunc(steps) == 0;
+}
+
+/// Steady motion is no jump, however fast it is.
+bool is_jump(f32 from, f32 to, f32 last_step) {
+    const f32 surprise = std::abs(to - from - last_step);
+    return surprise > 0.5f && surprise > 0.25f * std::max(std::abs(from), std::abs(to));
+}
+
+enum class Motion : u8 { none, smooth, jump };
+
+Motion blend(const DrawOccurrence& before, const FloatUniforms& now, const UniformRoles& roles,
+             FloatUniforms& blended) {
+    Motion whole = Motion::none;
+    for (const u8 index : roles.moving) {
+        Vec4 half_way = now[index];
+        Motion motion = Motion::none;
+        for (size_t k = 0; k < half_way.size(); ++k) {
+            const f32 from = before.uniforms[index][k], to = now[index][k];
+            if (from == to || (roles.index_like[index] && looks_like_index(from) && looks_like_index(to)))
+                continue;
+            motion =
+                std::max(motion, is_jump(from, to, before.delta[index][k]) ? Motion::jump : Motion::smooth);
+            half_way[k] = from + (to - from) * 0.5f;
+        }
+        if (motion == Motion::jump && !roles.index_like[index]) return Motion::jump;
+        if (motion != Motion::smooth) continue;
+        if (std::exchange(whole, Motion::smooth) == Motion::none) blended = now;
+        blended[index] = half_way;
+    }
+    return whole;
+}
+
+} // namespace
+
+FloatUniforms* interpolate_draw_uniforms(FrameInterpolator& interpolator, const Registers& registers,
+                                         const ShaderUnit& vertex_unit, const ShaderUnit* geometry_unit,
+                                         bool wanted) {
+    InterpolationReport& counters = interpolator.counters;
+    if (++counters.draws > max_recorded_draws) return nullptr;
+    const u64 key = draw_key(registers, vertex_unit, geometry_unit);
+    DrawRecord& record = interpolator.current[key];
+    const size_t place = record.size();
+    DrawOccurrence& now = record.emplace_back();
+    now.uniforms = vertex_unit.float_uniforms;
+
+    const auto earlier = interpolator.previous.find(key);
+    if (!wanted || earlier == interpolator.previous.end()) return nullptr;
+    if (geometry_unit) {
+        counters.matched += place < earlier->second.size();
+        return nullptr;
+    }
+
+    const UniformRoles& roles = uniform_roles(interpolator, registers, vertex_unit);
+    DrawOccurrence* const before = find_match(earlier->second, place, now.uniforms, roles);
+    if (!before) return nullptr;
+    follow(*before, now);
+    ++counters.matched;
+
+    const Motion motion = blend(*before, now.uniforms, roles, interpolator.blended);
+    if (motion == Motion::jump) {
+        ++(before->mark != 0 ? counters.repeated_rejections : counters.fresh_rejections);
+        now.mark = mark_of_a_jump;
+    }
+    if (motion != Motion::smooth) return nullptr;
+    ++counters.blended;
+    return &interpolator.blended;
+}
+
+InterpolationReport end_interpolation_frame(FrameInterpolator& interpolator) {
+    // The records of the picture before last keep their storage, for the same draws will come again.
+    std::swap(interpolator.previous, interpolator.current);
+    std::erase_if(interpolator.current, [](const auto& entry) { return entry.second.empty(); });
+    for (auto& [key, record] : interpolator.current) record.clear();
+    return std::exchange(interpolator.counters, {});
+}
+
+} // namespace gpu

@@ -1,0 +1,126 @@
+// Which draws are matched from one picture to the next, and which of their uniforms are blended.
+#include <doctest/doctest.h>
+
+#include "gpu/interpolation/interpolator.h"
+#include "support/shader_assembler.h"
+
+using namespace gpu;
+
+namespace {
+
+/// The position comes from c0 and from c90 on by an index; the color from c1, c95 and by the same index.
+constexpr u32 place = 0, color = 1, indexed = 91, also_color = 95;
+
+using Places = std::vector<f32>;
+constexpr f32 not_blended = -1;
+
+struct Pictures {
+    Pictures() {
+        registers[reg::output_map_count] = 2;
+        registers[reg::output_map] = 0x03020100;
+        registers[reg::output_map + 1] = 0x0B0A0908;
+    }
+
+    const FloatUniforms* draw(const ShaderUnit* geometry_unit = nullptr) {
+        return interpolate_draw_uniforms(interpolator, registers, unit, geometry_unit, wanted);
+    }
+
+    /// One draw for each value of the uniform. Gives that uniform's values in the picture in between.
+    Places picture(const Places& values, u32 uniform = place) {
+        Places between;
+        for (const f32 value : values) {
+            unit.float_uniforms[uniform][2] = value;
+            const FloatUniforms* blended = draw();
+            between.push_back(blended ? (*blended)[uniform][2] : not_blended);
+        }
+        report = end_interpolation_frame(interpolator);
+        return between;
+    }
+
+    Registers registers{};
+    ShaderUnit unit = unit_with_program(
+        assemble_shader("Mov r0 c90[a0.x]; Add o0 c0 r0; Add r1 c1 r0; Add o1 c95 r1; End"));
+    FrameInterpolator interpolator;
+    InterpolationReport report;
+    bool wanted = true;
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(Pictures,
+                  "like draws are matched with the nearest that is free, in whatever order they come") {
+    CHECK(picture({100, 200, 300}) == Places(3, not_blended));
+    CHECK(picture({210, 300, 110, 111}) == Places{205, not_blended, 105, not_blended});
+    CHECK(report == InterpolationReport{.draws = 4, .matched = 3, .blended = 2});
+
+    SUBCASE("but not with other vertices, or with those of the picture before last") {
+        ++registers[reg::vertex_count];
+        CHECK(picture({212}) == Places{not_blended});
+        --registers[reg::vertex_count];
+        CHECK(picture({212}) == Places{not_blended});
+        CHECK(report.matched == 0);
+    }
+    SUBCASE("and only nearby among many") {
+        for (const size_t count : {32, 33}) {
+            Places many(count, 1000);
+            many[15] = 990;
+            many[16] = 900;
+            picture({});
+            picture(many);
+            CHECK(picture({902}) == Places{count == 32 ? 901.f : 946.f});
+        }
+    }
+    SUBCASE("and recorded also while nothing is wanted") {
+        wanted = false;
+        CHECK(picture({220}) == Places{not_blended});
+        wanted = true;
+        CHECK(picture({230}) == Places{225});
+    }
+}
+
+TEST_CASE_FIXTURE(Pictures, "steady motion is blended and a jump is not") {
+    picture({0});
+    CHECK(picture({0.5f}) == Places{0.25f});
+    CHECK(picture({1.5f}) == Places{1});
+    CHECK(picture({3}) == Places{2.25f});
+    CHECK(picture({50}) == Places{not_blended});
+    CHECK(report == InterpolationReport{.draws = 1, .matched = 1, .fresh_rejections = 1});
+    CHECK(picture({97}) == Places{73.5f});
+    CHECK(picture({0}) == Places{not_blended});
+    CHECK(report == InterpolationReport{.draws = 1, .matched = 1, .repeated_rejections = 1});
+
+    for (const f32 steady : {-97, -194, -291, -388}) picture({steady});
+    picture({0});
+    CHECK(report.fresh_rejections == 1);
+}
+
+TEST_CASE_FIXTURE(Pictures, "only what places a vertex is blended, and no index") {
+    picture({0});
+    CHECK(picture({0.1f}, color) == Places{not_blended});
+    CHECK(picture({0.1f}, also_color) == Places{not_blended});
+    CHECK(picture({0.25f}, indexed) == Places{not_blended});
+    CHECK(picture({0.35f}, indexed).front() == doctest::Approx(0.3));
+
+    // Beside a motion, the others are this picture's, however far they have jumped.
+    unit.float_uniforms[place][2] = 0.5f;
+    unit.float_uniforms[color][2] = unit.float_uniforms[indexed][2] = 77.7f;
+    FloatUniforms expected = unit.float_uniforms;
+    expected[place][2] = 0.25f;
+    const FloatUniforms* blended = draw();
+    REQUIRE(blended);
+    CHECK(*blended == expected);
+}
+
+TEST_CASE_FIXTURE(Pictures, "a draw with a geometry program counts as matched and is never blended") {
+    draw(&unit);
+    end_interpolation_frame(interpolator);
+    unit.float_uniforms[place][0] = 0.25f;
+    CHECK_FALSE(draw(&unit));
+    CHECK_FALSE(draw(&unit));
+    CHECK(end_interpolation_frame(interpolator) == InterpolationReport{.draws = 2, .matched = 1});
+}
+
+TEST_CASE_FIXTURE(Pictures, "a picture that never ends does not fill the memory") {
+    for (u32 count = 0; count < 20'000; ++count) draw();
+    CHECK(interpolator.current.begin()->second.size() < 20'000);
+}
