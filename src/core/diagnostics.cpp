@@ -106,7 +106,7 @@ std::string thread_stats(const System& system) {
         "frame {} | {} threads | {} modules | {} draws | {} transfers | {} fills | gpu {}",
         system.clocks.frame_count, system.kernel.live_thread_count(), system.modules.loaded.size(),
         counters.draws, counters.transfers, counters.fills, base::duration_text(system.gpu.gpu_time, 1));
-    if (system.pacing.frames_presented > 0)
+    if (system.gpu.frame_interpolator)
         line += fmt::format(" | in between {}", system.pacing.inbetween_frames);
     if (system.recompiled.registry)
         line += fmt::format(" | interpreted {:.2f}%", interpreted_percent(system));

@@ -3,6 +3,7 @@
 #include "base/bytes.h"
 #include "core/hardware_renderer.h"
 #include "core/system.h"
+#include "gpu/interpolation/interpolator.h"
 
 namespace core {
 
@@ -34,16 +35,24 @@ void update_clock_page(System& system) {
     for (const u32 offset : date_time_offsets) base::store(page + offset, record);
 }
 
-bool worth_showing(const std::optional<InterpolationReport>& report) {
-    return report && report->blended != 0 && 2 * u64{report->matched} >= report->draws &&
-           4 * u64{report->fresh_rejections} <= report->matched;
+bool worth_showing(const gpu::InterpolationReport& report) {
+    return report.blended != 0 && 2 * u64{report.matched} >= report.draws &&
+           4 * u64{report.fresh_rejections} <= report.matched;
+}
+
+void schedule_inbetween(System& system) {
+    gpu::Gpu& gpu = system.gpu;
+    const PacingVerdict verdict =
+        pace_frame(system.pacing, framebuffer_info(system, Screen::top), system.kernel.program_id,
+                   [&] { return end_interpolation_frame(*gpu.frame_interpolator); });
+    if (verdict != PacingVerdict::carry_on)
+        gpu.renderer->forget_surface_marks(verdict == PacingVerdict::interpolate);
 }
 
 } // namespace
 
 PacingVerdict pace_frame(InbetweenSchedule& pacing, const std::optional<gpu::ScreenLocation>& top_screen,
-                         u64 program_id,
-                         const std::function<std::optional<InterpolationReport>()>& close_picture) {
+                         u64 program_id, const std::function<gpu::InterpolationReport()>& close_picture) {
     const u64 gap = ++pacing.frames_presented - pacing.last_change;
     pacing.show_inbetween = false;
     pacing.doubles_frame_rate = false;
@@ -57,7 +66,7 @@ PacingVerdict pace_frame(InbetweenSchedule& pacing, const std::optional<gpu::Scr
     const bool full_rate = gap == 1 && program_id == full_rate_interpolated_title;
     if (gap != half_rate_gap && !full_rate) return PacingVerdict::stop_interpolating;
 
-    pacing.show_inbetween = worth_showing(pacing.last_report);
+    pacing.show_inbetween = worth_showing(*pacing.last_report);
     pacing.doubles_frame_rate = pacing.show_inbetween && full_rate;
     pacing.inbetween_frames += pacing.show_inbetween;
     return PacingVerdict::interpolate;
@@ -73,6 +82,7 @@ void end_of_frame(System& system) {
     drop_lost_renderer(system);
     system.gpu.observer->on_frame_end(console_time_ms(system));
     finish_gsp_frame(system);
+    if (system.gpu.frame_interpolator) schedule_inbetween(system);
     signal_gsp_interrupt(system, GspInterrupt::top_vblank);
     signal_gsp_interrupt(system, GspInterrupt::bottom_vblank);
 }

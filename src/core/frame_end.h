@@ -5,19 +5,12 @@
 #include <functional>
 #include <optional>
 
+#include "gpu/interpolation/report.h"
 #include "gpu/screen_image.h"
 
 namespace core {
 
 struct System;
-
-/// How well the draws of a picture matched those of the picture before it.
-struct InterpolationReport {
-    u32 draws = 0;
-    u32 matched = 0;
-    u32 blended = 0;
-    u32 fresh_rejections = 0;
-};
 
 /// Counts only while frames are interpolated, and starts afresh whenever that is switched on or off.
 struct InbetweenSchedule {
@@ -25,7 +18,7 @@ struct InbetweenSchedule {
     /// `frames_presented` when the top screen last showed a new picture, and where that picture is.
     u64 last_change = 0;
     std::optional<gpu::ScreenLocation> last_location;
-    std::optional<InterpolationReport> last_report;
+    std::optional<gpu::InterpolationReport> last_report;
     /// This frame has an in-between picture worth showing.
     bool show_inbetween = false;
     /// And the title draws every frame, so that both pictures have to fit into this one.
@@ -36,11 +29,9 @@ struct InbetweenSchedule {
 /// What the renderer should do about in-between pictures from now on.
 enum class PacingVerdict : u8 { carry_on, interpolate, stop_interpolating };
 
-/// Judges one frame by what its top screen shows. `close_picture` is called only for a new picture; it gives
-/// nothing when the picture's draws were not collected.
+/// Judges one frame by what its top screen shows. `close_picture` is called only for a new picture.
 PacingVerdict pace_frame(InbetweenSchedule& pacing, const std::optional<gpu::ScreenLocation>& top_screen,
-                         u64 program_id,
-                         const std::function<std::optional<InterpolationReport>()>& close_picture);
+                         u64 program_id, const std::function<gpu::InterpolationReport()>& close_picture);
 
 /// `run_frame` calls it once the next frame's end is set.
 void end_of_frame(System& system);

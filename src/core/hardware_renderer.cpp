@@ -2,6 +2,7 @@
 
 #include "core/gpu_view.h"
 #include "gpu/log.h"
+#include "gpu/pack/pack.h"
 
 #include "core/system.h"
 
@@ -15,14 +16,25 @@ void attach_renderer(System& system, std::unique_ptr<gpu::Renderer> renderer) {
     };
 }
 
-bool can_interpolate_frames(const System& system) {
-    return system.gpu.renderer && system.gpu.renderer->shown_from_gpu();
+bool set_frame_interpolation(System& system, bool wanted) {
+    system.pacing = {};
+    return set_frame_interpolation(system.gpu, wanted);
+}
+
+bool interpolates_frames(const System& system) {
+    return system.gpu.frame_interpolator != nullptr;
+}
+
+void use_texture_pack(System& system, const std::filesystem::path& folder) {
+    set_texture_pack(system.gpu.raster.texture_cache, gpu::load_texture_pack(folder));
 }
 
 void drop_lost_renderer(System& system) {
     if (!system.gpu.renderer || !system.gpu.renderer->lost()) return;
     gpu::gpu_log.warn("the GPU stopped working, drawing in software");
     system.gpu.renderer.reset();
+    set_frame_interpolation(system, false);
+    set_texture_pack(system.gpu.raster.texture_cache, nullptr);
 }
 
 } // namespace core

@@ -1,7 +1,8 @@
-// Gives a console the hardware renderer that the front end has made, and takes it away when its GPU is lost.
-// Main thread, between frames.
+// Gives a console the hardware renderer that the front end has made, with what only such a renderer can do,
+// and takes it away when its GPU is lost. Main thread, between frames.
 #pragma once
 
+#include <filesystem>
 #include <memory>
 
 #include "gpu/renderer.h"
@@ -13,8 +14,13 @@ struct System;
 /// The console draws with it from now on.
 void attach_renderer(System& system, std::unique_ptr<gpu::Renderer> renderer);
 
-/// Pictures between two frames exist only on a GPU that also shows them.
-bool can_interpolate_frames(const System& system);
+/// Starts afresh or stops, and gives `interpolates_frames`: pictures between two frames exist only on a GPU
+/// that also shows them.
+bool set_frame_interpolation(System& system, bool wanted);
+bool interpolates_frames(const System& system);
+
+/// The renderer draws the pictures of the pack in that folder from now on, if there is one.
+void use_texture_pack(System& system, const std::filesystem::path& folder);
 
 /// At each frame's end. The software rasterizer takes over; what only the GPU held is gone.
 void drop_lost_renderer(System& system);

@@ -185,7 +185,7 @@ TEST_CASE("a profile samples every 61st step") {
 TEST_CASE("pictures in between are for titles that draw every second frame, when their draws match") {
     // Each letter is the picture of one frame. The answer has "+" for an in-between picture, "i" where
     // interpolation goes on without one, "x" where it stops.
-    const auto verdicts = [](std::string_view pictures, InterpolationReport report, u64 program_id = 0) {
+    const auto verdicts = [](std::string_view pictures, gpu::InterpolationReport report, u64 program_id = 0) {
         InbetweenSchedule pacing;
         std::string answer;
         for (const char picture : pictures) {
@@ -195,11 +195,12 @@ TEST_CASE("pictures in between are for titles that draw every second frame, when
         }
         return answer;
     };
-    constexpr InterpolationReport good{.draws = 8, .matched = 4, .blended = 1, .fresh_rejections = 1};
+    constexpr gpu::InterpolationReport good{.draws = 8, .matched = 4, .blended = 1, .fresh_rejections = 1};
     CHECK(verdicts("aabbcccccdde", good) == "x.+.+..xxx.+");
     CHECK(verdicts("abc", good) == "xxx");
     CHECK(verdicts("abc", good, 0x000400000077A100) == "+++");
-    for (const InterpolationReport poor : {InterpolationReport{9, 4, 1, 1}, {8, 4, 0, 1}, {8, 4, 1, 2}}) {
+    for (const gpu::InterpolationReport poor :
+         {gpu::InterpolationReport{9, 4, 1, 1}, {8, 4, 0, 1}, {8, 4, 1, 2}}) {
         CHECK(verdicts("aab", poor) == "x.i");
     }
 }

@@ -159,6 +159,18 @@ class WindowTest(WindowCase):
         self.eventually(lambda: (self.find_accent() or (0, 0))[0] > 280, True)
         self.quit()
 
+    def test_a_square_that_hops_is_seen_half_way_too(self):
+        self.put(self.settings, b"frame_interpolation = true\nresolution = 1\n")
+        self.start_display()
+        self.start("--mute", "--rasterizer", "hardware", TITLES / "glide.cxi", MORVEK_WAIT_FOR_SHADERS="1")
+        self.expect("frame interpolation on")
+        window = self.tool("xdotool", "search", "--sync", "--name", "Morvek - glide").strip()
+        self.tool("xdotool", "windowmove", window, 0, 0)
+        for left in 120, 100, 140:
+            self.expect_picture({(x, 96): 0xFFFFFF if left <= x < left + 32 else 0 for x in range(90, 190)})
+        self.quit()
+        self.assertNotIn("the GPU could not", self.log())
+
     def test_missing_and_lost_devices_are_lines_in_the_log(self):
         self.start_display()
         self.start("--renderer", "software", "--test-pattern", SDL_AUDIO_DRIVER="none such")

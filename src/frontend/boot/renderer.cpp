@@ -34,6 +34,13 @@ base::Result<std::optional<std::string>> attach_new_renderer(const App& app, cor
     return std::move(created->description);
 }
 
+void start_frame_interpolation(core::System& system) {
+    if (set_frame_interpolation(system, true))
+        loader_log.info("frame interpolation on");
+    else
+        loader_log.warn("frame interpolation takes the 3D drawn on the GPU and shown with Vulkan, it is off");
+}
+
 void warn_of_unused_pack(const std::filesystem::path& folder) {
     std::error_code unreadable;
     if (std::filesystem::directory_iterator(folder, unreadable) != std::filesystem::directory_iterator())
@@ -50,10 +57,14 @@ bool start_renderer(const App& app, core::System& system, const core::BootConfig
     if (on_gpu) loader_log.info("drawing on {} through Vulkan", **description);
     if (!description) loader_log.warn("{}, drawing in software", description.error());
 
-    if (config.frame_interpolation && !can_interpolate_frames(system))
-        loader_log.warn("frame interpolation takes the 3D drawn on the GPU and shown with Vulkan, it is off");
-    if (config.data_dir && config.texture_packs && !on_gpu)
-        warn_of_unused_pack(core::mod_textures_dir(*config.data_dir, *program_id_of(system)));
+    if (config.frame_interpolation) start_frame_interpolation(system);
+    if (config.data_dir && config.texture_packs) {
+        const auto folder = core::mod_textures_dir(*config.data_dir, *program_id_of(system));
+        if (on_gpu)
+            use_texture_pack(system, folder);
+        else
+            warn_of_unused_pack(folder);
+    }
     return description.ok();
 }
 
