@@ -206,11 +206,21 @@ TEST_CASE("compiled code follows nested branches under lane masks, with all regi
     }
 }
 
+TEST_CASE("compiled code keeps more values than a page of its stack holds") {
+    std::string sum;
+    for (u32 k = 0; k < float_uniform_count; ++k) sum += fmt::format("Add r0 c{}[a0.x] r0;", k);
+    const ShaderUnit unit = unit_running("Mova a0.x v0;" + sum + sum + "Mov o0 r0");
+    const auto outputs = run_everywhere(unit, {{Vec4{0}}, {Vec4{94}}}).outputs;
+    CHECK(outputs[0][0][0] == 95 * 96);
+    CHECK(outputs[1][0][0] == 2 * (94 + 95));
+}
+
 TEST_CASE("zero times infinity is zero wherever the product goes") {
     constexpr Vec4 zeros{}, infinite{inf, inf, inf, inf};
     check_cases({
         {"Mul r0 v0 v1; Max o0 r0 -r1.w", zeros, infinite, {0, 0, 0, 0}},
         {"Mul r0 v0 v1; Flr r0 -r0; Rsq r0 r0; Slt o0.x r0 r1", zeros, infinite, {1}},
+        {"Mul r0 v0 v1; Min o0 r0 r1.w", zeros, infinite, {0, 0, 0, 0}},
         {"Dp3 r0 v0 v1; Cmp eq eq c0 r0; IfC x end end; Mov o0.x c1; end:", zeros, infinite, {1}},
         {"Mad r0 v0 v1 r1.w; Mova a0.x r0; Mov o0.x c4[a0.x]", zeros, infinite, {5}},
         {"Mul r0 v0 v1; Ex2 o0.x r0", zeros, infinite, {1}},
