@@ -18,7 +18,8 @@ void set_input(System& system, const PadInput& input) {
 }
 
 void set_3d_slider(System& system, f32 position) {
-    if (std::exchange(system.config.depth_3d, position) != position) write_3d_slider(system);
+    system.config.depth_3d = position;
+    write_3d_slider(system);
 }
 
 HostSampleBuffer take_samples(System& system) {

@@ -4,6 +4,7 @@
 #include "base/environment.h"
 #include "base/files.h"
 #include "core/state/save_state.h"
+#include "frontend/apply_settings.h"
 #include "frontend/input/keys.h"
 #include "frontend/states/slots.h"
 #include "support/packaged.h"
@@ -100,6 +101,14 @@ TEST_CASE_FIXTURE(Slots, "F5 saves into the selected slot, and F8 goes back ther
     CHECK(system().clocks.frame_count == 4);
     app.data_dir.reset();
     CHECK(press(Key::F5) == "");
+}
+
+TEST_CASE_FIXTURE(Slots, "the 3D slider stays where the settings have it when a slot is loaded") {
+    press(Key::F5);
+    app.settings.stereo = display::Stereo::anaglyph;
+    apply_settings(app);
+    CHECK(press(Key::F8) == "Loaded slot 3");
+    CHECK(std::bit_cast<f32>(bus_read32(guest_memory(system()), 0x1FF81080)) == 0.5f);
 }
 
 TEST_CASE_FIXTURE(Slots, "a save that fails leaves the old slot whole, and a load that fails the title") {

@@ -86,6 +86,8 @@ void load_state_slot(App& app) {
     if (const auto loaded = read_slot(*app.game->system, *path, slot)) {
         logger.info("loaded the state from {}", base::path_to_text(*path));
         app.ui.notice = Notice{fmt::format("Loaded slot {}", slot), app.clock.now()};
+        // The state's memory holds the slider as it stood when it was saved.
+        set_3d_slider(*app.game->system, slider_in_force(app.effective_settings));
         app.ui.menu_open = false;
         app.ui.keyboard.reset();
         app.hook_display.corner_text.reset();
