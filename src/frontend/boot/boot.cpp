@@ -91,6 +91,7 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
 void drop_game(App& app) {
     unlink_room(app);
     app.game.reset();
+    app.ui.keyboard.reset();
     if (app.window.presenter) forget_screens(*app.window.presenter);
 }
 

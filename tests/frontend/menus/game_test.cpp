@@ -215,6 +215,14 @@ TEST_CASE_FIXTURE(Clicking, "a title that asks for text waits for it, and gets o
         click("Cancel");
         answer = "result 1, 0 letters";
     }
+    SUBCASE("after a reset, which drops what was typed") {
+        run_ui_command(app, ui_command::ResetGame{});
+        run_frames(8);
+        press(Key::Enter);
+        run_frames(60);
+        click("Done");
+        answer = "result 2, 6 letters: Nobody";
+    }
     CHECK(log.has("keyboard: " + answer));
     CHECK_FALSE(app.ui.keyboard);
 }
