@@ -28,9 +28,7 @@ void save_cheats(App& app) {
 }
 
 void save_enhancement(App& app, const core::Cheat& cheat) {
-    auto& names = app.settings.enhancements[title_key(running_program_id(app.game).value_or(0))];
-    std::erase(names, cheat.name);
-    if (cheat.enabled) names.push_back(cheat.name);
+    switch_enhancement(app.settings, running_program_id(app.game).value_or(0), cheat.name, cheat.enabled);
     save_settings(app.settings);
 }
 

@@ -43,8 +43,10 @@ display::ScreenImages screens_to_present(App& app) {
     core::System& system = *app.game->system;
     display::ScreenImages images{present_screen_image(system, core::Screen::top),
                                  present_screen_image(system, core::Screen::bottom)};
-    if (app.effective_settings.stereo != display::Stereo::off && shows_two_eyes(system))
-        images.right = present_screen_image(system, core::Screen::top, core::Eye::right);
+    if (app.effective_settings.stereo != display::Stereo::off && shows_two_eyes(system)) {
+        const auto on_gpu = right_eye_image(system);
+        images.right = on_gpu ? *on_gpu : screen_image(system, core::Screen::top, core::Eye::right);
+    }
     return images;
 }
 
