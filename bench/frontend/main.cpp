@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/files.h"
+#include "base/machine.h"
 #include "frontend/library/upkeep.h"
 #include "frontend/settings/store.h"
 #include "frontend/start/windowed.h"
@@ -126,6 +127,7 @@ void measure_sound(f64 speed) {
 } // namespace
 
 int main() {
+    base::keep_freed_memory();
     measure_driver();
     measure_menus();
     measure_scan();
