@@ -30,7 +30,7 @@ auto settings_of(auto& unit) {
                     unit.float_uniform_f32, unit.staged_words);
 }
 
-/// The same of the GPU.
+/// The fields that the GPU and its snapshot hold in the same form.
 auto plain_fields_of(auto& gpu) {
     return std::tie(gpu.fixed_attribute_words, gpu.fixed_attribute_word_index, gpu.immediate_attribute,
                     gpu.pending_jump, gpu.screens, gpu.counters);

@@ -18,7 +18,7 @@ public:
     /// Makes the rows hold the newest bytes, which may submit the batch and wait for it.
     base::Result<void> validate(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows);
 
-    /// The same for rows that are about to be written, in one surface or in two that are used together.
+    /// Validates rows that are about to be written, in one surface or in two that are used together.
     base::Result<void> validate_for_writing(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows,
                                             Surface* partner = nullptr);
 

@@ -70,7 +70,7 @@ void signal_status(System& system);
 /// Brings the status in line with the node table, and marks the nodes that came or went.
 void rebuild_node_status(StatusRecord& status, std::span<const Peer> peers);
 
-/// The same on a host, whose network record counts the nodes too.
+/// Rebuilds a host's status, and the count of nodes in its network record.
 void recount_nodes(UdsState& uds);
 
 /// Sends the host's node table to its clients and spectators.
@@ -85,7 +85,7 @@ void end_pending_join(System& system);
 /// Ends the network here, and tells nobody but the title. The bindings stay, without their packets.
 void leave_network(System& system, StatusReason reason);
 
-/// The same after telling the other side.
+/// Tells the other side, and then leaves the network.
 void uds_network_down(System& system, StatusReason reason);
 
 /// Success, the `words`, and the thread's first static buffer, of which up to `limit` bytes are filled

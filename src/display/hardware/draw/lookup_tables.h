@@ -36,7 +36,7 @@ private:
 
         bool operator==(const Sources&) const = default;
     };
-    /// The same, with the lighting tables known by what they hold.
+    /// The tables that a draw reads, with the lighting tables known by what they hold.
     struct Contents {
         u32 lighting_mask = 0;
         std::array<u64, table_count> lighting{};

@@ -62,7 +62,7 @@ struct PipelineKeyHash {
     size_t operator()(const PipelineKey& key) const;
 };
 
-/// The same with the vertex program interpreted instead of translated.
+/// The key of the pipeline that interprets the vertex program instead of running its translation.
 PipelineKey interpreted_key(PipelineKey key);
 
 /// Of a slower pipeline that draws the same, and that many draws share: it reads the combiners, the texture

@@ -10,7 +10,7 @@ struct WindowDevice {
     std::shared_ptr<Instance> instance;
     VkSurfaceKHR surface = VK_NULL_HANDLE;
     std::shared_ptr<Device> device;
-    /// The same device, if the hardware renderer can draw on it too.
+    /// `device` as the hardware renderer takes it; null when that cannot draw on it.
     std::shared_ptr<RendererDevice> shared;
 
     WindowDevice() = default;
