@@ -17,7 +17,7 @@ embed_files(display overlay_vertex_shader ${shaders}/dialect.glsl ${shaders}/ove
 embed_files(display overlay_fragment_shader ${shaders}/dialect.glsl ${shaders}/overlay.frag)
 
 foreach(name transfer upright depth_to_color)
-    embed_files(display ${name}_shader ${CMAKE_SOURCE_DIR}/src/display/hardware/shaders/${name}.comp)
+    embed_files(display ${name}_shader ${CMAKE_SOURCE_DIR}/src/display/hardware/batch/shaders/${name}.comp)
 endforeach()
 
 set(shaders ${CMAKE_SOURCE_DIR}/src/display/hardware/pipelines/shaders)

@@ -6,7 +6,7 @@
 
 #include <fmt/format.h>
 
-#include "display/hardware/surface_pixels.h"
+#include "display/hardware/surfaces/surface_pixels.h"
 
 using namespace display;
 

@@ -1,8 +1,8 @@
 // How a texture pack's pictures get onto the GPU, and how they leave it.
-#include "display/hardware/pack_pictures.h"
+#include "display/hardware/textures/pack_pictures.h"
 
 #include "base/image/image.h"
-#include "display/hardware/samplers.h"
+#include "display/hardware/textures/samplers.h"
 #include "display/twin_scenes.h"
 #include "gpu/pack/pack.h"
 #include "support/eventually.h"

@@ -1,5 +1,5 @@
 // What the hardware renderer asks of the GPU, and what becomes of it when the GPU or the title misbehaves.
-#include "display/hardware/images.h"
+#include "display/hardware/batch/images.h"
 #include "display/twin_scenes.h"
 #include "gpu/transfer/copies.h"
 #include "support/sandbox.h"

@@ -1,14 +1,17 @@
 // What the hardware renderer is made of, each part using only those before it. The draw path (draw/) and the
 // operations on whole buffers (fills.h, transfers.h) work with them, on the emulation thread.
 //
+//   batch/      work on its way to the GPU, and the memory for it    textures/   what a draw samples
+//   surfaces/   the GPU's copies of guest buffers                    pipelines/  what a draw runs
+//
 // A draw goes: `drawn_textures.bind_texture_surfaces`, `targets.acquire`, `textures.bind`, its blocks and
 // vertices into `submissions.ring()`, `passes.open`, `targets.mark_drawn`, its commands, and
 // `passes.queue_inbetween`. Nothing after `acquire` submits the batch.
 #pragma once
 
-#include "display/hardware/screens.h"
-#include "display/hardware/targets.h"
-#include "display/hardware/textures.h"
+#include "display/hardware/surfaces/screens.h"
+#include "display/hardware/surfaces/targets.h"
+#include "display/hardware/textures/textures.h"
 
 namespace display {
 

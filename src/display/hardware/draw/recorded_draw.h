@@ -3,7 +3,7 @@
 #pragma once
 
 #include "display/hardware/pipelines/key.h"
-#include "display/hardware/textures.h"
+#include "display/hardware/textures/textures.h"
 
 namespace display {
 

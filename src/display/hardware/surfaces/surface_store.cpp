@@ -1,0 +1,125 @@
+#include "display/hardware/surfaces/surface_store.h"
+
+namespace display {
+
+namespace {
+
+/// With more than this many, those that have rested for long are freed.
+constexpr size_t comfortable_count = 256;
+/// Every look-up walks them all, so with more than this many none may rest.
+constexpr size_t crowded_count = 1024;
+
+ImageShape main_shape(const SurfaceLayout& layout, const RendererSettings& settings) {
+    const u32 width = layout.width * settings.scale, height = layout.height * settings.scale;
+    if (layout.format.color)
+        return {width, height,
+                copied_both_ways | VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT | VK_IMAGE_USAGE_STORAGE_BIT};
+    return {width, height, copied_both_ways | VK_IMAGE_USAGE_DEPTH_STENCIL_ATTACHMENT_BIT, 1,
+            settings.depth_format};
+}
+
+bool may_stand_for(const SurfaceFormat& held, const SurfaceFormat& wanted, bool depth_too) {
+    const bool same_bytes = !held.color && held.bytes_per_pixel == wanted.bytes_per_pixel;
+    return held == wanted || (depth_too && same_bytes && wanted.bytes_per_pixel > 2);
+}
+
+/// The greater suits better.
+auto merit(const SurfacePart& part) {
+    return std::tuple(part.complete(), part.surface->written.overlaps(part.rows),
+                      part.surface->layout.height);
+}
+
+void discard_all(Submissions& submissions, Surface& surface) {
+    for (ImageRecord* image : {&surface.main.image, &surface.native, &surface.inbetween.image,
+                               &surface.upright.image, &surface.upright_inbetween.image})
+        submissions.discard(std::move(*image));
+    submissions.discard(std::move(surface.native_readback.buffer));
+    for (ScreenReadback& readback : surface.screen_readbacks)
+        submissions.discard(std::move(readback.copy.buffer));
+}
+
+} // namespace
+
+Surface* SurfaceStore::find(const SurfaceLayout& layout) {
+    for (const auto& surface : surfaces)
+        if (surface->layout == layout) return surface.get();
+    return nullptr;
+}
+
+/// An estimate: two images at the scale, and two copies at the console's size.
+u64 SurfaceStore::image_bytes(const SurfaceLayout& layout) const {
+    return u64{layout.width} * layout.height * 4 * (2 * settings.scale * settings.scale + 2);
+}
+
+base::Result<Surface*> SurfaceStore::find_or_create(const SurfaceLayout& layout) {
+    if (Surface* known = find(layout)) {
+        touch(*known);
+        return known;
+    }
+    const bool fits =
+        layout.bytes().end <= u64{1} << 32 && total_bytes + image_bytes(layout) <= settings.memory_budget;
+    if (!fits) return base::fail("a buffer of {}x{} is more than the GPU takes", layout.width, layout.height);
+
+    auto surface = std::make_unique<Surface>(Surface{.layout = layout});
+    const ImageShape shape = main_shape(layout, settings);
+    auto main = submissions.create_image(shape);
+    TRY(main);
+    surface->main.image = std::move(*main);
+    if (settings.scale > 1 && (layout.format.color || settings.depth_blits)) {
+        auto native =
+            submissions.create_image({layout.width, layout.height, copied_both_ways, 1, shape.format});
+        if (!native) {
+            discard_all(submissions, *surface);
+            return native.error();
+        }
+        surface->native = std::move(*native);
+    }
+    touch(*surface);
+    total_bytes += image_bytes(layout);
+    return surfaces.emplace_back(std::move(surface)).get();
+}
+
+u32 SurfaceStore::tallest_surface_height(const SurfaceLayout& layout) const {
+    u32 tallest = layout.height;
+    for (const auto& surface : surfaces) {
+        SurfaceLayout other = surface->layout;
+        const u32 height = std::exchange(other.height, layout.height);
+        if (other == layout) tallest = std::max(tallest, height);
+    }
+    return tallest;
+}
+
+SurfacePart SurfaceStore::find_target_surface(const SurfaceLayout& picture, bool depth_too) {
+    SurfacePart best;
+    for (const auto& surface : surfaces) {
+        const SurfaceLayout& layout = surface->layout;
+        if (layout.width != picture.width || layout.tiled != picture.tiled ||
+            !may_stand_for(layout.format, picture.format, depth_too))
+            continue;
+        const auto first = layout.row_at(picture.address);
+        if (!first) continue;
+        const SurfacePart part{surface.get(), {*first, *first + picture.height}};
+        if ((layout.format.color || part.complete()) && (!best || merit(part) >= merit(best))) best = part;
+    }
+    return best;
+}
+
+void SurfaceStore::trim() {
+    const auto short_of_room = [&](size_t max_count, u64 max_bytes) {
+        return surfaces.size() > max_count || total_bytes > max_bytes;
+    };
+    if (short_of_room(comfortable_count, settings.memory_budget / 2)) free_unused_for(max_idle_batches);
+    if (short_of_room(crowded_count, settings.memory_budget / 4 * 3)) free_unused_for(1);
+}
+
+/// A surface with written rows stays: it has the only copy of them.
+void SurfaceStore::free_unused_for(u64 batches) {
+    std::erase_if(surfaces, [&](const std::unique_ptr<Surface>& surface) {
+        if (!surface->written.empty() || submissions.serial() - surface->last_used <= batches) return false;
+        total_bytes -= image_bytes(surface->layout);
+        discard_all(submissions, *surface);
+        return true;
+    });
+}
+
+} // namespace display

@@ -1,0 +1,107 @@
+#include "display/hardware/textures/pack_pictures.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "display/hardware/log.h"
+#include "display/hardware/textures/texture_upload.h"
+
+namespace display {
+
+namespace {
+
+/// A batch that has spent either uploads no more pictures.
+constexpr u64 max_bytes_in_batch = 64 << 20;
+constexpr std::chrono::milliseconds max_time_in_batch{2};
+
+constexpr u64 max_awaited_batches = 120;
+/// An image that was used this recently stays, however short memory is.
+constexpr u64 protected_batches = 60;
+
+} // namespace
+
+const ImageRecord* PackPictures::image_of(const std::shared_ptr<gpu::PackEntry>& entry) {
+    if (const auto known = resident.find(entry->hash); known != resident.end()) {
+        known->second.last_used = submissions.serial();
+        return &known->second.image;
+    }
+
+    awaited[entry->hash] = {entry, submissions.serial()};
+    const auto picture = entry->request_pack_picture(max_side());
+    if (!picture) return nullptr;
+    if (can_ever_hold(*picture)) return has_room_now(*picture) ? upload(*entry, *picture) : nullptr;
+
+    hardware_log.warn("a texture pack picture, {}x{}, is more than the GPU takes", picture->width(),
+                      picture->height());
+    entry->give_up_pack_picture();
+    awaited.erase(entry->hash);
+    return nullptr;
+}
+
+/// Enough for the console's largest texture at the renderer's scale.
+u32 PackPictures::max_side() const {
+    return std::min(std::max(4096u, std::bit_ceil(1024 * settings.scale)), settings.max_image_size);
+}
+
+bool PackPictures::can_ever_hold(const gpu::PackPicture& picture) const {
+    return std::max(picture.width(), picture.height()) <= settings.max_image_size &&
+           picture.pixels.size() <= settings.memory_budget;
+}
+
+bool PackPictures::has_room_now(const gpu::PackPicture& picture) {
+    if (spent.batch != submissions.serial()) spent = {.batch = submissions.serial()};
+    return spent.bytes < max_bytes_in_batch && spent.time < max_time_in_batch &&
+           texture_bytes + picture.pixels.size() <= settings.memory_budget &&
+           resident.size() < settings.allocation_budget;
+}
+
+const ImageRecord* PackPictures::upload(gpu::PackEntry& entry, const gpu::PackPicture& picture) {
+    const auto start = std::chrono::steady_clock::now();
+    auto image =
+        stage_texture_upload(device, submissions, std::as_bytes(std::span(picture.pixels)), picture.width(),
+                             picture.height(), static_cast<u32>(picture.levels.size()));
+    const u64 bytes = picture.pixels.size();
+    spent.time += std::chrono::steady_clock::now() - start;
+    spent.bytes += bytes;
+    if (!image) {
+        hardware_log.warn("a texture pack picture can't go on the GPU yet, {}", image.error());
+        return nullptr;
+    }
+
+    entry.release_pack_picture();
+    awaited.erase(entry.hash);
+    texture_bytes += bytes;
+    return &(resident[entry.hash] = {std::move(*image), bytes, submissions.serial()}).image;
+}
+
+void PackPictures::trim() {
+    std::erase_if(awaited, [&](const auto& item) {
+        const bool forgotten = submissions.serial() - item.second.last_used > max_awaited_batches;
+        if (forgotten) item.second.entry->release_pack_picture();
+        return forgotten;
+    });
+    if (fills_more_than(7)) evict();
+}
+
+bool PackPictures::fills_more_than(u64 eighths) const {
+    return texture_bytes > settings.memory_budget / 8 * eighths ||
+           resident.size() > settings.allocation_budget / 8 * eighths;
+}
+
+/// Well below where it starts, so that it is not needed again at once.
+void PackPictures::evict() {
+    std::vector<std::pair<u64, u64>> by_age;
+    for (const auto& [hash, picture] : resident) {
+        if (submissions.serial() - picture.last_used > protected_batches)
+            by_age.emplace_back(picture.last_used, hash);
+    }
+    std::ranges::sort(by_age);
+    for (const auto& [last_used, hash] : by_age) {
+        if (!fills_more_than(6)) return;
+        Resident oldest = std::move(resident.extract(hash).mapped());
+        texture_bytes -= oldest.bytes;
+        submissions.discard(std::move(oldest.image));
+    }
+}
+
+} // namespace display
