@@ -72,6 +72,14 @@ Result<std::string> sha256_of(const path& file) {
     return base::digest_text(hash.digest());
 }
 
+/// Of a file that another program is writing. Asked by its name, Windows may tell the size that it had when
+/// it was last closed.
+u64 size_so_far(const path& file) {
+    const auto opened = base::open_file(file, "rb");
+    if (!opened || std::fseek(opened->get(), 0, SEEK_END) != 0) return 0;
+    return std::max(std::ftell(opened->get()), 0L);
+}
+
 void discard(const path& file_or_folder) {
     (void)base::remove_tree(file_or_folder);
 }
@@ -95,7 +103,7 @@ struct Fetch {
         discard(part_file);
         base::Command command = run_downloader(downloader, url, part_file, limit);
         command.keep_running = [&] {
-            const u64 size = base::size_of_file(part_file).value_or(0);
+            const u64 size = size_so_far(part_file);
             arrived(size);
             return size <= max_size && keep_running();
         };
