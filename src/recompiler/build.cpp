@@ -1,6 +1,7 @@
 #include "recompiler/build.h"
 
 #include <algorithm>
+#include <stdexcept>
 #include <utility>
 
 #include "base/files.h"
@@ -85,11 +86,12 @@ Result<void> seed_overrides(GuestImage& image, std::span<const OverrideSpec> spe
 }
 
 std::vector<DiscoveryResult> discover_modules(GuestImage& image, u64 program_id,
+                                              const RecompileOptions& options,
                                               const ProgressCallback& progress) {
     std::vector<DiscoveryResult> found(image.size());
     base::WorkPool::shared().parallel_for(image.size(),
                                           [&](size_t i) { found[i] = discover_functions(image[i].module); });
-    if (const size_t hinted = gather_hints(program_id, image[0].module, found[0]))
+    if (const size_t hinted = gather_hints(program_id, image[0].module, found[0], options.output_folder))
         progress(Message{fmt::format("{} of the places Morvek interpreted start new functions", hinted)});
     return found;
 }
@@ -140,7 +142,7 @@ Result<void> write_source(WrittenSources& sources, const std::string& name, std:
 }
 
 Result<SourcesWritten> write_generated(WrittenSources& sources, std::span<const CodeUnit> units,
-                                       const Overrides& overrides) {
+                                       const Overrides& overrides) try {
     SourcesWritten written{.overrides = overrides.hand_written, .folder = sources.folder};
     const auto write = [&](const GeneratedFile& file) {
         ++written.files;
@@ -155,6 +157,8 @@ Result<SourcesWritten> write_generated(WrittenSources& sources, std::span<const 
     for (const GeneratedFile& file : *rest) TRY(write(file));
     sources.c_files.insert(sources.c_files.end(), code_files.begin(), code_files.end());
     return written;
+} catch (const std::logic_error& error) {
+    return fail("could not generate the code, {}", error.what());
 }
 
 Result<void> write_overrides(WrittenSources& sources, const Overrides& overrides) {
@@ -172,17 +176,24 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
     if (!go_on()) return fail("stopped");
 
     const path library = sources.folder / contract::library_file_name(sources.program_id);
+    // The library of an earlier build may be in use, and stays until this one has proved good.
+    const path linked = path(library).replace_extension(".linked") += library.extension();
     const auto started = std::chrono::steady_clock::now();
     const auto report = [&](size_t done, size_t total) {
         progress(Compiled{done, total});
         return go_on();
     };
-    TRY(compile_and_link(compiler, sources.folder, sources.c_files, library, report, options.low_priority,
+    TRY(compile_and_link(compiler, sources.folder, sources.c_files, linked, report, options.low_priority,
                          go_on));
 
     // A linker is content with a library for another system, or one that calls what does not exist.
-    if (const Result<contract::LoadedCode> code = contract::open_library(library); !code)
+    if (const Result<contract::LoadedCode> code = contract::open_library(linked); !code) {
+        std::error_code ignored;
+        std::filesystem::remove(linked, ignored);
         return fail("could not load {}, {}", path_to_text(library), code.error());
+    }
+    if (const Result<void> moved = replace_library(linked, library); !moved)
+        return fail("could not write {}, {}", path_to_text(library), moved.error());
     progress(Built{library, std::chrono::steady_clock::now() - started});
     return library;
 }
@@ -200,7 +211,7 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     TRY(overrides);
     TRY(add_natives(*overrides, image->front().module, progress));
     TRY(seed_overrides(*image, overrides->specs));
-    const std::vector<DiscoveryResult> found = discover_modules(*image, title->program_id, progress);
+    const std::vector<DiscoveryResult> found = discover_modules(*image, title->program_id, options, progress);
     check_overrides(*image, found, overrides->specs, progress);
 
     const path folder = options.output_folder.value_or(work_dir(title->program_id));

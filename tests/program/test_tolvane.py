@@ -126,6 +126,18 @@ class Tolvane(unittest.TestCase):
         self.installed.with_suffix(".so.new").symlink_to("/dev/full")
         self.assertIn(f"could not install {self.installed}, No space left on device", fails())
 
+    def test_an_output_folder_keeps_its_good_library_and_gives_its_hints(self):
+        title, library = self.tiny_title(), self.home / "out" / self.installed.name
+        self.build(title, "--output", "out")
+        before = library.read_bytes()
+        lost = self.write("x.c", "void lost(void); void f(void) { lost(); }")
+        self.assertIn("could not load", self.build(title, "--output", "out", "--overrides", lost, status=1))
+        self.assertEqual({path: path.read_bytes() for path in library.parent.glob("*.so")}, {library: before})
+
+        library.with_suffix(".hints").write_text("00100008\n")
+        self.build(title, "--output", "out")
+        self.assertEqual(entries_of(library), {0x100000, 0x100008})
+
     def test_a_killed_build_leaves_no_compiler_running(self):
         slow = self.write("slow cc", '#!/bin/sh\n[ "$1" = --version ] && exit\nsleep 60 &\necho $! >> pids\nwait\n')
         pids = self.write("pids", "")

@@ -1,6 +1,7 @@
 #include "recompiler/discover/discover.h"
 
 #include <random>
+#include <set>
 
 #include <doctest/doctest.h>
 
@@ -88,6 +89,68 @@ TEST_CASE("a table of branches is walked to its end and no further") {
     const auto found =
         discover_functions(module_of({0x908FF100, branch(1, 4), branch(2, 5), filler, bx_lr, bx_lr}));
     CHECK(found.functions.at(origin).instructions == addresses({0, 1, 2, 4, 5}));
+}
+
+TEST_CASE("an unrolled loop is entered at its plain instructions, or at every third") {
+    constexpr u32 triple_r3 = 0x10833083, add_pc_r3 = 0x108FF103;
+    const auto entries = [](u32 before, u32 body) {
+        Words words{before, add_pc_r3, nop};
+        words.insert(words.end(), 5, body);
+        words.push_back(bx_lr);
+        return discover_functions(module_of(words)).functions.at(origin).entries;
+    };
+    CHECK(entries(triple_r3, nop) == addresses({0, 3, 6}));
+    CHECK(entries(nop, nop) == addresses({0, 3, 4, 5, 6, 7}));
+    CHECK(entries(nop, at(8)) == addresses({0}));
+}
+
+TEST_CASE("a Thumb switch has the cases of its table among the constants, and not the next function's") {
+    constexpr u32 table = 0x00200000;
+    GuestModule module = module_of(
+        {
+            0x4A02B500, // push {lr}; ldr r2, =table
+            0x469F5813, // ldr r3, [r2, r0]; mov pc, r3
+            0xBD002001, // movs r0, #1; pop {pc}
+            table,
+            0xBD002002, // movs r0, #2; pop {pc}
+            0xBD00B500, // the next function
+        },
+        {{origin + 1}, {at(4), StartKind::Pointer}});
+    module.constant_pointers = {
+        {table, at(4)}, {table + 4, at(2) + 2}, {table + 8, at(2)}, {table + 12, at(5) + 2}};
+    const DiscoveryResult found = discover_functions(module);
+    CHECK(starts(found) == Words{origin + 1});
+    CHECK(found.functions.at(origin).entries == Words{origin, at(2), at(2) + 2, at(4)});
+}
+
+TEST_CASE("a walk ends where an override takes over") {
+    const auto found = discover_functions(module_of({branch(0, 2, 0x0A), nop, nop, branch(3, 2, 0x1A), bx_lr},
+                                                    {{origin}, {at(2), StartKind::Override}}));
+    CHECK(found.functions.at(origin).instructions == addresses({0, 1}));
+    CHECK(found.functions.at(at(2)).instructions == addresses({2, 3, 4}));
+}
+
+TEST_CASE("many ways into one long run do not copy it without end, and hints not at all") {
+    constexpr u32 ways = 100;
+    // The longer run is also one that discovery tries to cut up.
+    for (const u32 length : {5'000, 12'000}) {
+        for (const StartKind kind : {StartKind::Export, StartKind::Hint}) {
+            Words words(length, nop);
+            words.push_back(bx_lr);
+            std::vector<Seed> seeds;
+            for (u32 way = 1; way <= ways; ++way) seeds.push_back({at(way), kind});
+            seeds.push_back({origin});
+
+            size_t instructions = 0;
+            std::set<u32> entries;
+            for (const auto& [start, function] : discover_functions(module_of(words, seeds)).functions) {
+                instructions += function.instructions.size();
+                entries.insert(function.entries.begin(), function.entries.end());
+            }
+            CHECK(instructions <= (kind == StartKind::Hint ? 1 : 9) * words.size());
+            CHECK(entries.size() == ways + 1);
+        }
+    }
 }
 
 TEST_CASE("a pointer to something that does not look like code leaves no trace") {
@@ -193,4 +256,8 @@ TEST_CASE("hints that start no function yet become seeds") {
     CHECK(gather_hints(0xAB, module, found) == 2);
     CHECK(starts(found) == Words{at(0), at(2), at(3) + 1});
     CHECK(gather_hints(0xAB, module, found) == 0);
+
+    REQUIRE(contract::write_hints_file(contract::hints_path(temp.path / contract::library_file_name(0xAB)),
+                                       {at(1)}));
+    CHECK(gather_hints(0xAB, module, found, temp.path) == 1);
 }

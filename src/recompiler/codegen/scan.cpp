@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <stdexcept>
 
 #include <fmt/format.h>
 
@@ -59,6 +60,17 @@ constexpr std::array<ContractMacro, 14> contract_macros = {{
     {"JUMP_TO", Kind::Dispatch},
     {"BLOCK", Kind::Block},
 }};
+
+/// What may be used through `ctx` as it stands, because it never lives in a local.
+constexpr std::array<std::string_view, 6> fields_in_context = {"q",   "ge",        "thumb",
+                                                               "tls", "exclusive", "exclusive_address"};
+
+/// The helpers that may be handed `ctx`: they touch no state that lives in a local, or `scan_vfp_call` has
+/// recorded what they touch.
+constexpr std::array<std::string_view, 16> context_helpers = {
+    "mem_read8",        "mem_read16",     "mem_read32",  "mem_read_span", "mem_write8",     "mem_write16",
+    "mem_write32",      "mem_write_span", "accumulate",  "saturate",      "media_parallel", "media_saturate",
+    "media_saturate16", "media_select",   "vfp_compare", "vfp_vector"};
 
 constexpr std::array<std::string_view, 6> conditional_keywords = {"if",   "for",   "else",
                                                                   "case", "while", "switch"};
@@ -207,7 +219,26 @@ private:
             const std::string& field = local_register_decl(slot).in_context;
             if (starts_with_name(rest(), field)) return use_place(slot, field.size());
         }
+        // Anything else would work on a context that the locals have left behind.
+        if (!is_field_in_context() && !is_helper_argument())
+            throw std::logic_error(fmt::format("an unknown use of ctx in: {}", line));
         return false;
+    }
+
+    bool is_field_in_context() const {
+        constexpr std::string_view arrow = "ctx->";
+        return rest().starts_with(arrow) &&
+               std::ranges::any_of(fields_in_context, [&](std::string_view field) {
+                   return starts_with_name(rest().substr(arrow.size()), field);
+               });
+    }
+
+    bool is_helper_argument() const {
+        if (!rest().starts_with("ctx,") || !line.substr(0, at).ends_with('(')) return false;
+        const size_t end = at - 1;
+        size_t begin = end;
+        while (begin > 0 && is_identifier_character(line[begin - 1])) --begin;
+        return std::ranges::find(context_helpers, line.substr(begin, end - begin)) != context_helpers.end();
     }
 
     bool scan_condition(std::string_view word) {

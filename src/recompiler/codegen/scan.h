@@ -1,6 +1,6 @@
 // Reads a generated function line by line, renames its uses of guest state to locals, and records
 // what each line does to that state and to control flow. It knows the few forms that the emitters
-// write and nothing else of C; whatever it does not recognise passes through.
+// write and nothing else of C; what it does not recognise passes through, unless that uses `ctx`.
 #pragma once
 
 #include <optional>
@@ -71,7 +71,7 @@ struct ScannedLine {
     std::optional<std::string_view> label; // that the line defines; points into the scanned line
 };
 
-/// Adds the slots that the line touches to `used`.
+/// Adds the slots that the line touches to `used`. Throws at a use of `ctx` that it does not know.
 ScannedLine rewrite_context_uses(std::string_view line, SlotSet& used, ScanState& state);
 
 /// What the text around `line[start, end)` does to that place.

@@ -15,18 +15,29 @@ using namespace discovery;
 /// A C compiler needs minutes for a function of more instructions.
 constexpr size_t max_function_size = 10'000;
 constexpr int split_passes = 4;
+/// Walks stop copying each other's code when all functions together hold this many instructions for each byte
+/// of the module: eight times its ARM code, or four times its Thumb code.
+constexpr size_t max_instructions_per_byte = 2;
 
 void store_function(State& state, const QueueItem& item, TraceResult trace) {
     const u32 address = item.start.address;
+    state.hold(trace.instructions);
     state.functions[address] = {std::move(trace.instructions), std::move(trace.block_starts),
                                 item.start.thumb, item.kind};
     state.set(address, Mark::function_start);
     if (!item.firm) state.set(address, Mark::speculative);
 }
 
+KnownCode treatment_of_known_code(const State& state, Start start) {
+    // An override calls its original by name, so that needs a function of its own.
+    if (state.has(start.address, Mark::overridden)) return KnownCode::copy;
+    const bool copied_enough = state.held_instructions > max_instructions_per_byte * state.module.code.size();
+    return state.following_hints || copied_enough ? KnownCode::enter : KnownCode::copy;
+}
+
 TraceResult trace(State& state, Start start, bool speculative) {
     state.tentative_trace = speculative;
-    TraceResult result = trace_function(state, start);
+    TraceResult result = trace_function(state, start, treatment_of_known_code(state, start));
     state.tentative_trace = false;
     return result;
 }
@@ -74,11 +85,17 @@ void trace_pending(State& state) {
     }
 }
 
-void queue_seeds(State& state) {
+void trace_seeds(State& state, bool hints) {
+    state.following_hints = hints;
     for (const Seed& seed : state.module.seeds) {
         const std::optional<Start> start = start_of_pointer(seed.value);
-        if (start && state.is_new_start(start->address)) state.queue_start(*start, seed.kind);
+        if ((seed.kind == StartKind::Hint) != hints || !start || !state.is_new_start(start->address))
+            continue;
+        if (seed.kind == StartKind::Override) state.set(start->address, Mark::overridden);
+        state.queue_start(*start, seed.kind);
     }
+    trace_pending(state);
+    state.following_hints = false;
 }
 
 bool is_unclaimed_word(const State& state, u32 address) {
@@ -144,8 +161,10 @@ void split_large_functions(State& state) {
     begin_splitting(state);
     for (int pass = 0; pass < split_passes; ++pass) {
         for (const Start start : large) {
-            TraceResult result = trace(state, start, state.has(start.address, Mark::speculative));
             DiscoveredFunction& function = state.functions[start.address];
+            state.release(function.instructions);
+            TraceResult result = trace(state, start, state.has(start.address, Mark::speculative));
+            state.hold(result.instructions);
             function.instructions = std::move(result.instructions);
             function.entries = std::move(result.block_starts);
         }
@@ -176,8 +195,9 @@ DiscoveryResult discover_functions(const GuestModule& module) {
     if (module.relocated_words)
         for (const u32 address : *module.relocated_words) state.claim_data(address, 4);
 
-    queue_seeds(state);
-    trace_pending(state);
+    trace_seeds(state, false);
+    // Hints come late, so that they add only what is missing; but before the guesses of the gap scan.
+    trace_seeds(state, true);
     scan_gaps(state);
     split_large_functions(state);
     add_shared_entries(state);

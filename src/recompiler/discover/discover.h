@@ -10,7 +10,8 @@
 
 namespace recompiler {
 
-/// Functions may overlap, and one whose start turned out to be data has no instructions.
+/// Functions may overlap, and one whose start turned out to be data, or was left to another function as an
+/// entry, has no instructions.
 struct DiscoveredFunction {
     /// Ascending, no duplicates. A Thumb BL or BLX pair is one instruction.
     std::vector<u32> instructions;

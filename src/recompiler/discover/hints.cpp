@@ -12,10 +12,11 @@
 namespace recompiler {
 namespace {
 
-/// The runtime writes beside the library that it ran with: an installed one, or one shipped with the program.
-std::vector<u32> read_hints_files(u64 program_id) {
+/// The runtime writes beside the library that it ran with: an installed one, one shipped with the program, or
+/// one in the output folder.
+std::vector<u32> read_hints_files(u64 program_id, const std::optional<std::filesystem::path>& output_folder) {
     std::vector<u32> hints;
-    for (const auto& folder : {contract::library_dir(), base::program_dir()}) {
+    for (const auto& folder : {contract::library_dir(), base::program_dir(), output_folder}) {
         if (!folder) continue;
         const std::vector<u32> noted =
             contract::read_hints(contract::hints_path(*folder / contract::library_file_name(program_id)));
@@ -49,11 +50,12 @@ std::vector<u32> section_hints(std::string_view text, u64 program_id, u64 code_h
     return hints;
 }
 
-size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& found) {
+size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& found,
+                    const std::optional<std::filesystem::path>& output_folder) {
     std::set<u32> new_hints;
     const u64 code_hash = base::fnv1a(executable.code);
-    for (const auto& hints :
-         {read_hints_files(program_id), section_hints(embedded::builtin_hints, program_id, code_hash)})
+    for (const auto& hints : {read_hints_files(program_id, output_folder),
+                              section_hints(embedded::builtin_hints, program_id, code_hash)})
         for (const u32 hint : hints)
             if (executable.contains(hint & ~1u) && !is_function_start(found.functions, hint))
                 new_hints.insert(hint);

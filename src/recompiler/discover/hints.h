@@ -3,7 +3,8 @@
 // or malformed only mean fewer functions.
 #pragma once
 
-#include <span>
+#include <filesystem>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -12,8 +13,10 @@
 namespace recompiler {
 
 /// Seeds the executable with the title's hints that are no function's start yet, and, when there are any,
-/// replaces `found` by a new discovery. Gives their number.
-size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& found);
+/// replaces `found` by a new discovery. Gives their number. `output_folder` is where the library is built
+/// for use in place, if it is.
+size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& found,
+                    const std::optional<std::filesystem::path>& output_folder = std::nullopt);
 
 /// From the sections of `text`, in the format of builtin_hints.txt, that are for this title and this code.
 std::vector<u32> section_hints(std::string_view text, u64 program_id, u64 code_hash);

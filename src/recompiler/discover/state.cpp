@@ -8,7 +8,8 @@ std::optional<Start> start_of_pointer(u32 value) {
 }
 
 State::State(const GuestModule& guest)
-    : module(guest), byte_kinds(guest.code.size()), byte_modes(guest.code.size()), marks(guest.code.size()) {}
+    : module(guest), byte_kinds(guest.code.size()), byte_modes(guest.code.size()), marks(guest.code.size()),
+      holders(guest.code.size() / 2 + 1) {}
 
 void State::change_byte(u32 address, ByteKind kind, u8 modes) {
     const u32 at = offset(address);
@@ -44,6 +45,16 @@ void State::undo_claims(const TentativeJournal& rejected) {
         byte_kinds[undo->offset] = undo->kind;
         byte_modes[undo->offset] = undo->modes;
     }
+}
+
+void State::hold(std::span<const u32> instructions) {
+    for (const u32 address : instructions) ++holders[offset(address) / 2];
+    held_instructions += instructions.size();
+}
+
+void State::release(std::span<const u32> instructions) {
+    for (const u32 address : instructions) --holders[offset(address) / 2];
+    held_instructions -= instructions.size();
 }
 
 void State::queue_call_target(Start start) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <span>
 #include <vector>
 
 #include "recompiler/discover/discover.h"
@@ -37,8 +38,9 @@ enum class Mark : u16 {
     visited = 1 << 3,     // by the walk under way
     tried_arm = 1 << 4,   // rejected, or dropped without a walk
     tried_thumb = 1 << 5,
-    shared_arm = 1 << 6, // a tentative start or walk met another walk's code here
+    shared_arm = 1 << 6, // a start or a walk that copies nothing met another walk's code here
     shared_thumb = 1 << 7,
+    overridden = 1 << 8, // hand-written code takes over here
 };
 
 inline Mark tried_mark(bool thumb) {
@@ -70,6 +72,8 @@ struct State {
     std::vector<u8> byte_modes; // the instruction sets in which some walk decoded the byte
     std::vector<u16> marks;
     FunctionMap functions;
+    std::vector<u32> holders;     // for each halfword: how many functions have an instruction there
+    size_t held_instructions = 0; // of all functions together, copies included
 
     std::deque<QueueItem> main_queue;
     std::deque<QueueItem> pointer_queue;    // pointers are the least certain, so they come last
@@ -77,6 +81,7 @@ struct State {
     std::vector<u32> newly_claimed_words;   // since the gap scan last looked
 
     bool splitting = false;
+    bool following_hints = false;
     bool tentative_trace = false;            // the starts that this walk finds are not firm
     std::optional<TentativeJournal> journal; // present while a tentative start is walked
 
@@ -86,6 +91,11 @@ struct State {
 
     ByteKind kind_at(u32 address) const { return byte_kinds[offset(address)]; }
     bool is_decoded(Start at) const { return byte_modes[offset(at.address)] & mode_bit(at.thumb); }
+
+    bool is_held(Start at) const { return is_decoded(at) && holders[offset(at.address) / 2] != 0; }
+    /// Count a function's instructions in and out of `holders`.
+    void hold(std::span<const u32> instructions);
+    void release(std::span<const u32> instructions);
 
     /// Any address: inside the code, and not a function's start yet.
     bool is_new_start(u32 address) const {

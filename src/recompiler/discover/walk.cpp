@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "recompiler/discover/computed_jumps.h"
+
 namespace recompiler::discovery {
 namespace {
 
@@ -13,7 +15,8 @@ constexpr u32 default_table_cases = 256;
 
 class Walk {
 public:
-    Walk(State& run, Start from) : state(run), module(run.module), start(from) {
+    Walk(State& run, Start from, KnownCode treatment)
+        : state(run), module(run.module), start(from), known_code(treatment) {
         const auto known = state.stop_sets.find(start.address);
         if (known != state.stop_sets.end()) stops = known->second;
     }
@@ -25,8 +28,11 @@ public:
             pending.pop_back();
             block_starts.push_back(address);
             follow(address);
+            if (pending.empty()) queue_switch_cases();
         }
         for (const u32 address : visited) state.clear(address, Mark::visited);
+        // Their table also made them pointers, and even ones, as if to ARM code.
+        for (const u32 address : cases) state.set(address, Mark::tried_arm);
         return result();
     }
 
@@ -51,9 +57,14 @@ private:
         visited.push_back(address);
         if (state.kind_at(address) == ByteKind::data || stops.contains(address)) return false;
 
-        // A firm walk takes shared code in again; a tentative one only notes where it met it.
+        // A tentative walk may yet be rejected, so it only notes where it met other code.
         if (state.journal && state.is_decoded(here(address))) {
             state.journal->collisions.push_back(address);
+            return false;
+        }
+        if (address != start.address && state.has(address, Mark::overridden)) return false;
+        if (known_code == KnownCode::enter && state.is_held(here(address))) {
+            state.set(address, shared_mark(start.thumb));
             return false;
         }
         return true;
@@ -71,9 +82,11 @@ private:
         case ControlKind::BranchExchangeImmediate: return call({control.target, !start.thumb}, next);
         case ControlKind::BranchRegister: return control.link ? resume_at(next) : conditional;
         case ControlKind::Supervisor: return resume_at(next);
-        case ControlKind::Return:
-        case ControlKind::PcWrite: return conditional;
-        case ControlKind::AddPcTable: branch_table(next); return false;
+        case ControlKind::Return: return conditional;
+        case ControlKind::PcWrite:
+            if (start.thumb && is_thumb_switch(module.halfword(address))) switches.push_back(address);
+            return conditional;
+        case ControlKind::AddPcTable: return !branch_table(next) && unrolled_loop(address) && conditional;
         case ControlKind::LoadPcTable: address_table(address, control.target); return conditional;
         case ControlKind::LoadPcLiteral: literal(control.target, 4); return conditional;
         case ControlKind::LiteralLoad:
@@ -119,18 +132,35 @@ private:
         state.queue_call_target(here(target));
     }
 
-    void branch_table(u32 first) {
-        for (u32 address = first; module.contains(address, 4); address += 4) {
+    // Whether there is one.
+    bool branch_table(u32 first) {
+        u32 address = first;
+        for (; module.contains(address, 4); address += 4) {
             const ControlClass entry = classify_arm(module.word(address), address);
-            if (entry.kind != ControlKind::Branch || entry.link || entry.condition != condition_always)
-                return;
+            if (entry.kind != ControlKind::Branch || entry.link || entry.condition != condition_always) break;
             pending.push_back(address);
+        }
+        return address != first;
+    }
+
+    // Whether there is one.
+    bool unrolled_loop(u32 jump) {
+        const std::vector<u32> entries = unrolled_loop_entries(state, jump);
+        pending.insert(pending.end(), entries.begin(), entries.end());
+        return !entries.empty();
+    }
+
+    // The table's address may be loaded anywhere in the function, so this waits until all else is walked.
+    void queue_switch_cases() {
+        for (const u32 jump : switches) {
+            for (const u32 address : thumb_switch_cases(state, jump, tables))
+                if (cases.insert(address).second) pending.push_back(address);
         }
     }
 
     void address_table(u32 load, u32 index_register) {
-        const u32 cases = table_cases(load, index_register);
-        for (u32 k = 0, slot = load + 8; k < cases && holds_address(slot); ++k, slot += 4) {
+        const u32 count = table_cases(load, index_register);
+        for (u32 k = 0, slot = load + 8; k < count && holds_address(slot); ++k, slot += 4) {
             const u32 value = module.word(slot);
             if (!module.contains(value & ~1u)) return;
             state.claim_data(slot, 4);
@@ -152,7 +182,10 @@ private:
 
     void literal(u32 address, u32 size) {
         state.claim_data(address, size);
-        if (size == 4 && holds_address(address)) queue_pointer(module.word(address));
+        if (size != 4 || !holds_address(address)) return;
+        const u32 value = module.word(address);
+        queue_pointer(value);
+        if (module.constant_pointers.contains(value)) tables.push_back(value);
     }
 
     // In a relocatable module only a relocated word can be an address; elsewhere any word may be.
@@ -180,17 +213,21 @@ private:
     State& state;
     const GuestModule& module;
     Start start;
+    KnownCode known_code;
     std::set<u32> stops;
     std::vector<u32> pending;
     std::vector<u32> visited;
     std::vector<u32> instructions;
     std::vector<u32> block_starts;
+    std::vector<u32> switches; // Thumb jumps through a table among the constants
+    std::vector<u32> tables;   // the literals that could name such a table
+    std::set<u32> cases;
 };
 
 } // namespace
 
-TraceResult trace_function(State& state, Start start) {
-    return Walk(state, start).run();
+TraceResult trace_function(State& state, Start start, KnownCode known_code) {
+    return Walk(state, start, known_code).run();
 }
 
 ControlClass classify_at(const GuestModule& module, Start at) {

@@ -18,6 +18,7 @@ struct CroSegment {
     u32 type = 0;
 
     bool is_code() const { return type == 0; }
+    bool is_constants() const { return type == 1; }
 };
 
 /// A segment's index in the low four bits, and above them an offset into that segment.

@@ -3,6 +3,7 @@
 // discovery and code generation.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -43,6 +44,8 @@ struct GuestModule {
     std::vector<u8> code;
     u32 code_base = 0;
     std::vector<Seed> seeds;
+    /// The words among the constants that hold a code address, by their own address. Some are jump tables.
+    std::map<u32, u32> constant_pointers;
 
     /// Whether all `size` bytes at `address` are code bytes.
     bool contains(u32 address, u32 size = 1) const {

@@ -49,6 +49,13 @@ void seed_pointers(GuestModule& module, std::span<const u8> data) {
     }
 }
 
+void note_constant_pointers(GuestModule& module, std::span<const u8> constants, u32 address) {
+    for (u32 at = 0; at + size_t{4} <= constants.size(); at += 4) {
+        const u32 value = base::load<u32>(&constants[at]);
+        if (module.contains(value)) module.constant_pointers[address + at] = value;
+    }
+}
+
 struct CodeSegments {
     std::span<const u8> text;
     std::span<const u8> rodata;
@@ -76,6 +83,7 @@ GuestModule build_executable_module(const ExHeaderInfo& exheader, std::span<cons
     if (static_crs) seed_exports_and_imports(module, static_crs->tables, imports);
     seed_pointers(module, segments.rodata);
     seed_pointers(module, segments.data);
+    note_constant_pointers(module, segments.rodata, exheader.rodata.address);
     return module;
 }
 
@@ -97,15 +105,21 @@ std::vector<u32> relocated_words(const GuestModule& module, const CroModule& tab
     return words;
 }
 
-/// Writes pointers to the module's own code as if it were loaded at 0, so that discovery can follow them.
+/// Writes pointers to the module's own code and constants as if it were loaded at 0, so that discovery can
+/// follow them.
 void relocate_code_pointers(GuestModule& module, const CroModule& tables) {
     for (const CroRelocation& relocation : tables.internal_relocations) {
         if (relocation.segment >= tables.segments.size()) continue;
         const CroSegment& segment = tables.segments[relocation.segment];
-        if (!segment.is_code()) continue;
+        if (!segment.is_code() && !segment.is_constants()) continue;
 
         const u32 value = segment.offset + relocation.addend;
-        module.seeds.push_back({value, StartKind::RelocationTarget});
+        if (segment.is_code()) {
+            module.seeds.push_back({value, StartKind::RelocationTarget});
+            const std::optional<u32> slot = tables.resolve(relocation.target);
+            if (slot && tables.segments[bits(relocation.target, 0, 4)].is_constants())
+                module.constant_pointers[*slot] = value;
+        }
         if (const std::optional<u32> word = relocated_word(module, tables, relocation))
             base::store(&module.code[*word - module.code_base], value);
     }

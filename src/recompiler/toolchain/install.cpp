@@ -64,6 +64,11 @@ path work_dir(u64 program_id) {
     return folder / fmt::format("{:016X}", program_id);
 }
 
+base::Result<void> replace_library(const path& fresh, const path& target) {
+    if (base::rename_file(fresh, target)) return {};
+    return move_into_place(fresh, target);
+}
+
 base::Result<path> install_library(const path& built, u64 program_id) {
     const std::optional<path> folder = contract::library_dir();
     if (!folder) return base::fail("there is no place to install the library");

@@ -150,7 +150,7 @@ TEST_CASE("a sync point stores what may differ, and an unconditional one cleans"
                                             "    }\n"
                                             "    ctx->r[1]++; /* ctx->r[9] = 0; */\n"
                                             "    CALL(second);\n"
-                                            "    x = ctx->r[2] == 0 && ctx->r[3]; myctx->n = ctx->nz;\n"
+                                            "    x = ctx->r[2] == 0 && ctx->r[3]; myctx->n = ctx->ge;\n"
                                             "    CALL(third);\n"
                                             "    ctx->r[15] = ctx->r[4]; goto dispatch;\n");
     CHECK(stored_at(text, "first") == "r[0] vfp[2] vfp[3]");
@@ -161,8 +161,17 @@ TEST_CASE("a sync point stores what may differ, and an unconditional one cleans"
           "#define FPSCR(c) fpscr_\n"
           "reg0_ = 1; VFP_SET_D(vfp2_, vfp3_, 2.0);\n"
           "reg1_++; /* ctx->r[9] = 0; */\n"
-          "x = reg2_ == 0 && reg3_; myctx->n = ctx->nz;\n"
+          "x = reg2_ == 0 && reg3_; myctx->n = ctx->ge;\n"
           "reg15_ = reg4_; { SYNC_OUT(); goto dispatch; }");
+}
+
+TEST_CASE("a use of the context that could miss the locals fails the build") {
+    for (const char* line :
+         {"multiply(ctx, 1, 2, 3);", "x = ctx->nz;", "x = ctx->r[i];", "my_saturate(ctx, 1);",
+          "x = vfp_s(ctx, i);", "mem_read32(ctx + 1, 0);", "Context *c = ctx;"}) {
+        CAPTURE(line);
+        CHECK_THROWS_AS(keep_in_locals(line), std::logic_error);
+    }
 }
 
 TEST_CASE("a budget exit stores only what the code will read") {
