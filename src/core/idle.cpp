@@ -10,6 +10,8 @@ namespace {
 
 /// A loop that has not proved idle after this many instructions is busy.
 constexpr u32 max_watch_length = 0x1000;
+/// A watch that is cut short within this many has cost too little to be held against the title.
+constexpr u32 max_free_watch_length = 64;
 constexpr u64 least_back_off = 0x10000;
 constexpr u64 max_back_off = 0x200000;
 constexpr u64 pause_while_others_are_ready = 0x1000;
@@ -26,18 +28,27 @@ void begin_watching(System& system) {
     start_write_recording_limited(system.memory);
 }
 
+void discard_snapshot(System& system) {
+    system.idle.snapshot.reset();
+    stop_write_recording(system.memory);
+}
+
 void stop_watching(System& system, u64 back_off) {
-    drop_idle_snapshot(system);
+    discard_snapshot(system);
     system.idle.back_off = back_off;
     system.idle.next_check = system.cpu.cycles + back_off;
 }
 
-bool memory_unchanged(memory::Memory& memory, u32 sp) {
-    if (!memory.recorder || memory.recorder->overflowed) return false;
-    return std::ranges::all_of(memory.recorder->old_bytes, [&](const auto& entry) {
+void give_up(System& system) {
+    stop_watching(system, std::clamp(2 * system.idle.back_off, least_back_off, max_back_off));
+}
+
+bool memory_unchanged(const memory::Memory& memory, u32 sp) {
+    if (!memory.recorder.on() || memory.recorder.overflowed()) return false;
+    return std::ranges::all_of(memory.recorder.old_bytes(), [&](const auto& entry) {
         const auto [address, old_byte] = entry;
         if (address < sp && sp - address <= dead_stack_size) return true;
-        // Not through `read_bytes`: what it notes would depend on the order of this map.
+        // Not through `read_bytes`, which would count an unmapped byte as one more access.
         const u8* page = memory.mapped[address >> memory::page_bits];
         return old_byte == (page ? page[address & memory::page_offset_mask] : 0);
     });
@@ -55,11 +66,12 @@ bool loop_is_idle(System& system, IdleSnapshot& snapshot) {
     return false;
 }
 
-bool skip_to_next_event(System& system, std::optional<u64> limit) {
+bool skip_to_next_event(System& system, std::optional<u64> limit, bool polls) {
     if (system.kernel.other_thread_ready()) return false;
     system.kernel.reschedule_requested = true;
-    const u64 target =
+    u64 target =
         std::min(next_fixed_event(system.clocks, limit), system.kernel.next_deadline().value_or(end_of_time));
+    if (polls) target = std::min(target, system.kernel.next_timer_deadline().value_or(end_of_time));
     if (target <= system.cpu.cycles) return false;
     system.idle.skipped += target - system.cpu.cycles;
     system.cpu.cycles = target;
@@ -76,13 +88,14 @@ bool watch_for_idle_loop(System& system, std::optional<u64> limit) {
     }
     IdleSnapshot& snapshot = *watch.snapshot;
     if (++snapshot.steps > max_watch_length || system.kernel.current != snapshot.thread) {
-        stop_watching(system, std::clamp(2 * watch.back_off, least_back_off, max_back_off));
+        give_up(system);
         return false;
     }
     if (system.cpu.r[cpu::reg_pc] != snapshot.registers.r[cpu::reg_pc] || !loop_is_idle(system, snapshot))
         return false;
+    const bool polls = snapshot.polls;
     stop_watching(system, 0);
-    return skip_to_next_event(system, limit);
+    return skip_to_next_event(system, limit, polls);
 }
 
 u64 next_idle_check(const IdleWatch& watch, u64 now) {
@@ -90,15 +103,18 @@ u64 next_idle_check(const IdleWatch& watch, u64 now) {
 }
 
 void drop_idle_snapshot(System& system) {
-    // Without a snapshot, a recorder is somebody else's.
+    // Without a snapshot, a recording is somebody else's.
     if (!system.idle.snapshot) return;
-    system.idle.snapshot.reset();
-    stop_write_recording(system.memory);
+    system.idle.snapshot->steps > max_free_watch_length ? give_up(system) : discard_snapshot(system);
 }
 
-void reset_idle_watch(System& system) {
+void postpone_idle_check(IdleWatch& watch, u64 now) {
+    watch.next_check = std::max(watch.next_check, now + pause_after_event);
+}
+
+void reset_idle_watch(System& system, u64 now) {
     drop_idle_snapshot(system);
-    if (system.recompiled.hints) system.recompiled.hints->recorded = false;
+    postpone_idle_check(system.idle, now);
 }
 
 void forget_waiting_loops(System& system) {
@@ -111,10 +127,6 @@ void forget_waiting_loops(System& system) {
     for (u64* next_check : {&system.idle.next_check, &spin.next_probe_time}) {
         if (*next_check != end_of_time) *next_check = system.cpu.cycles + pause_after_event;
     }
-}
-
-void postpone_idle_check(IdleWatch& watch, u64 now) {
-    watch.next_check = std::max(watch.next_check, now + pause_after_event);
 }
 
 void skip_time_without_thread(System& system, std::optional<u64> limit) {

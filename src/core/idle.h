@@ -1,5 +1,6 @@
-// Skips the guest time in which nothing can happen: when no thread can run, and when the only one that can
-// keeps coming back to one instruction with the same registers and the same memory.
+// Skips the guest time in which nothing can happen: when no thread can run, and when the only one that can is
+// in an idle loop. The idle watch finds those among interpreted code: it takes a snapshot of the registers,
+// records what is written, and waits for the thread to come back to that instruction with nothing changed.
 #pragma once
 
 #include <optional>
@@ -12,21 +13,25 @@ namespace core {
 struct System;
 
 struct IdleSnapshot {
-    /// As at the head of the suspected loop.
+    /// The registers at the instruction that is taken for the head of a loop.
     cpu::CpuRegisters registers;
     ThreadSlot thread = 0;
+    /// Instructions interpreted since the watch began.
     u32 steps = 0;
     /// The first round of a loop often differs from the others, so the registers are taken twice.
     bool retaken = false;
+    /// The loop asks the kernel whether its wait is over, so any timer may end it.
+    bool polls = false;
 };
 
 struct IdleWatch {
-    /// The watch rests until this cycle; for ever when it is switched off.
+    /// No snapshot is taken before this cycle, which never comes when the watch is switched off.
     u64 next_check = 0;
-    /// Grows with every loop that turned out to be busy.
+    /// The pause after a watch that found no idle loop. It doubles with each such watch in a row.
     u64 back_off = 0;
+    /// Cycles skipped so far.
     u64 skipped = 0;
-    /// While there is one, the memory records what is written.
+    /// Present while a loop is watched; the memory records writes for as long.
     std::optional<IdleSnapshot> snapshot;
 };
 
@@ -34,22 +39,24 @@ struct IdleWatch {
 /// instead; the instruction must not run then.
 bool watch_for_idle_loop(System& system, std::optional<u64> limit);
 
-/// The instructions before this cycle need no look, as long as they are counted in the snapshot's `steps`
-/// and none of them is at the head of its loop.
+/// Instructions before this cycle may run without `watch_for_idle_loop`, as long as they are counted in the
+/// snapshot's `steps` and none of them is at the head of its loop.
 u64 next_idle_check(const IdleWatch& watch, u64 now);
 
-/// Something has happened that the loop under watch might notice.
+/// Ends the watch, because something has happened that the loop might notice. Watching slows the interpreter
+/// down, so a watch that had lasted long counts as one that found no idle loop.
 void drop_idle_snapshot(System& system);
 
-/// The same after translated code has run or a call was answered for it; a new hint is due then, too.
-void reset_idle_watch(System& system);
+/// Lets no watch begin soon after `now`: what follows a system call, a thread switch or translated code is
+/// hardly an idle loop.
+void postpone_idle_check(IdleWatch& watch, u64 now);
+
+/// Ends the watch and postpones the next one.
+void reset_idle_watch(System& system, u64 now);
 
 /// For whoever replaces the guest's time or memory, as a saved state does: afterwards, this forgets all that
 /// the idle watch and the spin detector believed, and sets their next checks by the new time.
 void forget_waiting_loops(System& system);
-
-/// After a system call or a thread switch at that cycle, the next instructions are hardly an idle loop.
-void postpone_idle_check(IdleWatch& watch, u64 now);
 
 /// Moves the clock to the next moment at which a thread may become ready.
 void skip_time_without_thread(System& system, std::optional<u64> limit);

@@ -5,6 +5,7 @@
 #include "base/clock.h"
 #include "base/log/log.h"
 #include "core/cheats/engine.h"
+#include "core/kernel/results.h"
 #include "core/recompiled/context.h"
 #include "core/recompiled/run.h"
 #include "core/system.h"
@@ -94,7 +95,7 @@ cpu::BurstResult interpret_burst(System& system, u64 steps) {
 
 /// The instruction at r15, which is in the trail already, and then all that follow it uneventfully.
 cpu::StepEvent interpret(System& system, std::optional<u64> limit) {
-    if (system.recompiled.hints) note_interpreted_start(*system.recompiled.hints, key_of(system.cpu));
+    note_fallback(system, key_of(system.cpu));
     install_watch_hooks(system);
     cpu::BurstResult burst{.event = step_instruction(system.cpu, system.memory)};
     if (!burst.event) burst = interpret_burst(system, uneventful_steps(system, limit));
@@ -103,10 +104,21 @@ cpu::StepEvent interpret(System& system, std::optional<u64> limit) {
     return burst.event;
 }
 
+/// A yield that finds nobody to yield to, or a poll that finds nothing, changes nothing: a loop around it may
+/// still be idle. Every other outcome of these calls asks for a scheduling pass or gives another result.
+void dispatch_yield_or_wait(System& system, u32 number) {
+    dispatch_svc(system, number);
+    const bool in_vain = !system.kernel.reschedule_requested &&
+                         (number == svc_sleep || system.cpu.r[0] == svc_result::timed_out.raw);
+    if (!in_vain) return reset_idle_watch(system, system.cpu.cycles);
+    if (system.idle.snapshot) system.idle.snapshot->polls = true;
+}
+
 /// r15 is past the instruction: one that is undefined, or a breakpoint, is simply left out.
 void handle_event(System& system, cpu::StepEvent event) {
-    drop_idle_snapshot(system);
-    postpone_idle_check(system.idle, system.cpu.cycles);
+    const bool may_wait = event.a == svc_sleep || event.a == svc_wait_one || event.a == svc_wait_many;
+    if (event.kind == cpu::StepKind::Svc && may_wait) return dispatch_yield_or_wait(system, event.a);
+    reset_idle_watch(system, system.cpu.cycles);
     switch (event.kind) {
     case cpu::StepKind::Svc: return dispatch_svc(system, event.a);
     case cpu::StepKind::Undefined: return report_undefined_instruction(system, event.a, event.b);
@@ -123,15 +135,12 @@ bool run_translated(System& system, std::optional<u64> limit) {
     RecompiledOutcome run;
     if (const auto budget = next_event_budget(system, limit))
         run = run_recompiled(*recompiled.registry, system, *budget, limit);
-    system.clocks.recompiled_instructions += run.instructions;
+    system.clocks.recompiled_instructions += run.instructions - run.interpreted;
+    system.clocks.interpreted_instructions += run.interpreted;
     if (run.deadline && system.cpu.cycles >= *run.deadline) system.kernel.reschedule_requested = true;
 
-    if (run.stalled) {
-        // The rest of the block is interpreted, though no code is missing.
-        if (recompiled.hints) recompiled.hints->recorded = true;
-        return false;
-    }
-    reset_idle_watch(system);
+    if (run.stalled) return false;
+    reset_idle_watch(system, system.cpu.cycles);
     if (run.event) handle_event(system, run.event);
     return true;
 }

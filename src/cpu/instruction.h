@@ -78,11 +78,11 @@ inline void write_long(Cpu& cpu, u32 opcode, u64 value) {
 }
 
 /// Loads a `T` and extends it to a word as its signedness says.
-template <class T> inline u32 load(memory::Memory& memory, u32 address) {
+template <class T> [[gnu::always_inline]] inline u32 load(memory::Memory& memory, u32 address) {
     return static_cast<u32>(memory::bus_read<T>(memory, address));
 }
 
-template <class T> inline void store(memory::Memory& memory, u32 address, u32 value) {
+template <class T> [[gnu::always_inline]] inline void store(memory::Memory& memory, u32 address, u32 value) {
     bus_write(memory, address, static_cast<std::make_unsigned_t<T>>(value));
 }
 

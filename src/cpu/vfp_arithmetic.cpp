@@ -59,14 +59,15 @@ struct Registers {
     u32 m;
 };
 
-template <class F> Registers registers_of(u32 opcode) {
+template <class F> [[gnu::always_inline]] inline Registers registers_of(u32 opcode) {
     return {vfp_index(opcode, field_d, is_double<F>), vfp_index(opcode, field_n, is_double<F>),
             vfp_index(opcode, field_m, is_double<F>)};
 }
 
 /// Each register steps through its own bank and wraps there. The first bank holds scalars: as a destination
 /// it makes the whole instruction scalar, and as m it serves every element.
-template <class F, class Compute> void for_each_element(Cpu& cpu, u32 opcode, Compute compute) {
+template <class F, class Compute>
+[[gnu::always_inline]] inline void for_each_element(Cpu& cpu, u32 opcode, Compute compute) {
     Registers at = registers_of<F>(opcode);
     const u32 step = vector_stride(cpu.fpscr) * (is_double<F> ? 2 : 1);
     const auto next = [step](u32 index) {

@@ -50,7 +50,8 @@ void move_two_words(Cpu& cpu, u32 opcode) {
     move_word(cpu, opcode, register_at(opcode, 16), vfp_word(cpu, first + 1));
 }
 
-void transfer_words(Cpu& cpu, u32 opcode, memory::Memory& memory, u32 address, u32 count) {
+[[gnu::always_inline]] inline void transfer_words(Cpu& cpu, u32 opcode, memory::Memory& memory, u32 address,
+                                                  u32 count) {
     const u32 first = vfp_index(opcode, field_d, is_double_precision(opcode));
     const bool loads = bit(opcode, 20);
     for (u32 i = 0; i < count; ++i) {

@@ -127,31 +127,26 @@ void bus_write_slow(Memory& memory, u32 address, u32 size, u32 value) {
 }
 
 void start_write_recording(Memory& memory) {
-    memory.recorder.emplace().unlimited = true;
+    memory.recorder.start(false);
 }
 
 void start_write_recording_limited(Memory& memory) {
-    memory.recorder.emplace();
+    memory.recorder.start(true);
 }
 
 void stop_write_recording(Memory& memory) {
-    memory.recorder.reset();
+    memory.recorder.stop();
 }
 
 void record_write(Memory& memory, u32 address, u32 size) {
-    if (!memory.recorder) {
+    if (!memory.recorder.on() || memory.recorder.overflowed()) {
         return;
     }
-    WriteRecorder& recorder = *memory.recorder;
     WordBytes bytes{};
     const std::span<u8> old_bytes = std::span(bytes).first(std::min<size_t>(size, bytes.size()));
     memory.read_bytes(address, old_bytes);
     for (const u8 byte : old_bytes) {
-        if (!recorder.unlimited && recorder.old_bytes.size() >= WriteRecorder::limit) {
-            recorder.overflowed = true;
-            return;
-        }
-        recorder.old_bytes.try_emplace(address++, byte);
+        memory.recorder.note(address++, byte);
     }
 }
 

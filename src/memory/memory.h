@@ -15,6 +15,7 @@
 #include "base/types.h"
 #include "base/zeroed_memory.h"
 #include "memory/physical.h"
+#include "memory/write_recorder.h"
 
 namespace memory {
 
@@ -95,16 +96,6 @@ struct WatchHooks {
     u32 linear_heap_base = 0;
 };
 
-/// The bytes that the guest wrote, each with its value from before its first write.
-struct WriteRecorder {
-    /// How many addresses a limited recorder holds before it overflows.
-    static constexpr size_t limit = 1024;
-
-    std::unordered_map<u32, u8> old_bytes;
-    bool overflowed = false;
-    bool unlimited = false;
-};
-
 struct UnmappedAccesses {
     u64 total = 0;
     /// By the page's first address.
@@ -171,7 +162,7 @@ struct Memory {
     std::function<void(u32 physical_address, u32 length)> before_reuse;
 
     UnmappedAccesses unmapped_accesses;
-    std::optional<WriteRecorder> recorder;
+    WriteRecorder recorder;
 };
 
 /// The region that holds the address, or null. The pointer lasts until the next map or unmap.
@@ -192,11 +183,11 @@ void notify_write_watchers(Memory& memory, u32 address, u32 size);
 u8* read_page_slow(Memory& memory, u32 address, u32 size);
 u8* write_page_slow(Memory& memory, u32 address, u32 size);
 
-/// Each start replaces the recorder that exists.
+/// Each start replaces the recording that is under way.
 void start_write_recording(Memory& memory);
 void start_write_recording_limited(Memory& memory);
 void stop_write_recording(Memory& memory);
-/// Remembers the present value of up to four bytes that are about to be written; nothing without a recorder.
+/// Remembers the present value of up to four bytes that are about to be written; nothing unless recording.
 void record_write(Memory& memory, u32 address, u32 size);
 
 /// What `bus_read` and `bus_write` do when the fast tables cannot serve; `size` is 1, 2 or 4.
@@ -204,7 +195,7 @@ u32 bus_read_slow(Memory& memory, u32 address, u32 size);
 void bus_write_slow(Memory& memory, u32 address, u32 size, u32 value);
 
 /// A load as the processor makes it: little-endian, at any alignment, seen by the watchers.
-template <class T> inline T bus_read(Memory& memory, u32 address) {
+template <class T> [[gnu::always_inline]] inline T bus_read(Memory& memory, u32 address) {
     const u8* page = memory.fast_read[address >> page_bits];
     const u32 offset = address & page_offset_mask;
     if (page == nullptr || offset > page_size - sizeof(T)) [[unlikely]] {
@@ -216,10 +207,10 @@ template <class T> inline T bus_read(Memory& memory, u32 address) {
 }
 
 /// A store as the processor makes it: seen by the recorder, then by the watchers.
-template <class T> inline void bus_write(Memory& memory, u32 address, T value) {
+template <class T> [[gnu::always_inline]] inline void bus_write(Memory& memory, u32 address, T value) {
     u8* page = memory.fast_write[address >> page_bits];
     const u32 offset = address & page_offset_mask;
-    if (page == nullptr || offset > page_size - sizeof(T) || memory.recorder) [[unlikely]] {
+    if (page == nullptr || offset > page_size - sizeof(T) || memory.recorder.on()) [[unlikely]] {
         bus_write_slow(memory, address, sizeof(T), value);
         return;
     }

@@ -6,6 +6,7 @@
 #include "support/handmade_console.h"
 #include "support/log_capture.h"
 #include "support/sandbox.h"
+#include "support/titles.h"
 
 using namespace core;
 
@@ -212,12 +213,40 @@ TEST_CASE("hints name where interpreting began, and are added to the file's") {
         CHECK(base::read_text_file(file)->ends_with("recompiles\n00104040\n00900001\n"));
 
         HintsRecorder& hints = *console.system.recompiled.hints;
-        for (const u32 key : {Console::data, Console::scratch + 3}) {
-            hints.recorded = false;
-            note_interpreted_start(hints, key);
-        }
+        for (const u32 key : {Console::data, Console::scratch + 3}) note_interpreted_start(hints, key);
     }
     CHECK(base::read_text_file(file)->ends_with("recompiles\n00100003\n00104040\n00900001\n"));
+}
+
+TEST_CASE("threads that take turns in the middle of blocks write no hints") {
+    const TempFolder folder;
+    Console console;
+    console.system.recompiled.hints = open_hints(folder / "title.dll", Console::scratch, Console::data);
+    // Two sums without an end. Once their slices are used up, they change places at every second pass.
+    console.kernel.create_thread(console.memory, {.entry = Console::sum, .priority = Console::main_priority});
+    run_frames(console.system, 12);
+    CHECK(console.system.clocks.interpreted_instructions > 100);
+    CHECK(console.system.recompiled.hints->addresses.empty());
+}
+
+TEST_CASE("a short gap is interpreted within the run, and a long one is left to the idle watch") {
+    Console console;
+    console.write_words(Console::sum, {0xE0400001}); // sub r0, r0, r1
+    count_changed_functions(console.registry(), console.memory);
+    console.cpu.r[cpu::reg_pc] = Console::caller;
+    console.cpu.r[1] = 4;
+    console.cpu.r[5] = Console::answer;
+    SUBCASE("short") {
+        CHECK(run_slice(console.system, frame_cycles) == StepOutcome::exited);
+        CHECK(console.system.clocks.interpreted_instructions == 13);
+        CHECK(console.system.clocks.recompiled_instructions == 4);
+        CHECK(console.cpu.cycles == 17);
+    }
+    SUBCASE("long") {
+        console.write_words(Console::sum, {0xEAFFFFFE}); // b to itself
+        run_frame(console.system);
+        CHECK(console.system.idle.skipped > frame_cycles - 5000);
+    }
 }
 
 TEST_CASE("hints that cannot be written are tried again") {

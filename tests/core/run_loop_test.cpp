@@ -94,7 +94,7 @@ TEST_CASE("only a loop that changes nothing is skipped") {
     CHECK(counter.skipped_in_a_frame() == 0);
     CHECK(read_word(counter.memory, data, 0) == frame_cycles / 5);
     CHECK(counter.system.idle.back_off == 0x200000);
-    CHECK(!counter.memory.recorder);
+    CHECK(!counter.memory.recorder.on());
 
     for (const u32 below_stack : {0x0, 0x4, 0x800, 0x804}) {
         Program scribbler{ldr_r0_r1, add_r0_1, str_r0_r1, mov_r0_0, loop(4)};
@@ -107,6 +107,14 @@ TEST_CASE("only a loop that changes nothing is skipped") {
     Program with_company{loop(0)};
     with_company.svc(svc_number::create_thread, {63, code});
     CHECK(with_company.skipped_in_a_frame() == 0);
+}
+
+TEST_CASE("watches that system calls keep cutting short are begun ever more rarely") {
+    using namespace arm;
+    constexpr u32 mov_r2_1024 = 0xE3A02B01, subs_r2_1 = 0xE2522001, bne_back_2 = 0x1AFFFFFC;
+    Program program{mov_r2_1024, str_r0_r1, subs_r2_1, bne_back_2, svc(svc_number::get_system_tick), loop(5)};
+    CHECK(program.skipped_in_a_frame() == 0);
+    CHECK(program.system.idle.back_off == 0x200000);
 }
 
 TEST_CASE("skipped time ends on the very cycle of the next event") {

@@ -141,6 +141,18 @@ TEST_CASE("a switch clears the exclusive monitor, and a pass without one does no
     CHECK(!stage.cpu.exclusive.has_value());
 }
 
+TEST_CASE("each thread has its own float registers and FPSCR") {
+    Stage stage({48, 48});
+    const auto floats = [&] { return std::pair(stage.cpu.vfp[31], stage.cpu.fpscr); };
+    stage.play("pass");
+    stage.cpu.vfp[31] = 7;
+    stage.cpu.fpscr = 0x03000000;
+    stage.play("sleep 1");
+    CHECK(floats() == std::pair(0u, 0u));
+    REQUIRE(stage.play("pass 2; exit") == "bba");
+    CHECK(floats() == std::pair(7u, 0x03000000u));
+}
+
 TEST_CASE("a periodic timer keeps its phase, and only one that is waited for is a deadline") {
     Stage stage({48});
     Timer& timer = *stage.kernel.resolve<Timer>(stage.objects.at("timer"));

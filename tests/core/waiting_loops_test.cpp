@@ -9,6 +9,7 @@
 #include "support/fake_renderer.h"
 #include "support/handmade_console.h"
 #include "support/log_capture.h"
+#include "support/svc_numbers.h"
 
 using namespace core;
 
@@ -36,7 +37,7 @@ f64 skipped_share(u32 loop, u32 end, const std::function<void(Console&)>& prepar
         prepare(console);
         console.cpu.r[7] = end;
         REQUIRE(console.run_from(loop));
-        CHECK_FALSE(console.memory.recorder);
+        CHECK_FALSE(console.memory.recorder.on());
         return outcome_of(console);
     };
     Console leaving(Engine::calls_leave), in_place(Engine::calls_in_place), skipping;
@@ -99,6 +100,41 @@ TEST_CASE("a loop that does something is not") {
     }
 }
 
+TEST_CASE("what was learned about one wait is not applied to another in the same loop") {
+    skipped_share(Console::waiter, 2 * long_wait, [](Console& console) {
+        with_extra(0xE0888009)(console); // add r8, r8, r9
+        console.cpu.r[cpu::reg_pc] = Console::waiter;
+        console.cpu.r[7] = ~0u;
+        run_frame(console.system);
+        console.cpu.r[9] = 1;
+    });
+}
+
+TEST_CASE("a skip ends before a timer that nobody waits for, and the next begins after it") {
+    const f64 share = skipped_share(Console::waiter, long_wait, [](Console& console) {
+        const Handle timer = console.svc_value(svc_number::create_timer, {0, 2});
+        constexpr u32 millisecond = 1'000'000;
+        console.svc(svc_number::set_timer, {timer, millisecond, millisecond, 0, 0});
+    });
+    CHECK(share > 0.8);
+}
+
+TEST_CASE("the exclusive monitor goes into translated code and comes back as the code left it") {
+    for (const std::optional<u32> monitor : {std::optional<u32>{}, std::optional{Console::data}}) {
+        Console console(Engine::calls_in_place);
+        reschedule(console.system);
+        console.cpu.exclusive = monitor;
+        console.cpu.r[7] = 1000;
+        REQUIRE(console.run_from(Console::waiter));
+        CHECK(console.cpu.exclusive == monitor);
+
+        // As after a CLREX or an LDREX of the code's own.
+        const contract::Context context{.exclusive = !monitor, .exclusive_address = 0x40};
+        store_registers(context, console.cpu);
+        CHECK(console.cpu.exclusive == (monitor ? std::nullopt : std::optional(0x40u)));
+    }
+}
+
 TEST_CASE("a busy loop is examined ever more rarely") {
     Console console;
     with_extra(0xE2888001)(console); // add r8, r8, #1
@@ -151,7 +187,7 @@ TEST_CASE("a wait for several objects takes in place what the dispatcher would")
     }
 }
 
-TEST_CASE("code of version 7 is lent no mutex, and keeps no trail of its ticks") {
+TEST_CASE("code of version 7 is left no mutex to itself, and keeps no trail of its ticks") {
     Console console;
     console.registry().code.abi = 7;
     console.prepare_locker();

@@ -116,17 +116,25 @@ TEST_CASE("the recorder keeps first values, and a limited one overflows") {
     start_write_recording_limited(memory);
     bus_write16(memory, heap, 7);
     bus_write8(memory, heap + 1, 9);
-    CHECK(memory.recorder->old_bytes == std::unordered_map<u32, u8>{{heap, 1}, {heap + 1, 2}});
+    CHECK(std::ranges::equal(memory.recorder.old_bytes(),
+                             std::vector<WriteRecorder::OldByte>{{heap, 1}, {heap + 1, 2}}));
 
     for (u32 index = 0; index < 256; ++index) write_word(memory, heap, index, 0);
-    CHECK_FALSE(memory.recorder->overflowed);
+    CHECK_FALSE(memory.recorder.overflowed());
     bus_write8(memory, heap, 0);
-    CHECK(memory.recorder->overflowed);
+    CHECK(memory.recorder.overflowed());
 
     start_write_recording(memory);
     for (u32 index = 0; index < 1024; ++index) write_word(memory, heap, index, 0);
-    CHECK(memory.recorder->old_bytes.size() == page_size);
-    CHECK_FALSE(memory.recorder->overflowed);
+    CHECK(memory.recorder.old_bytes().size() == page_size);
+    CHECK_FALSE(memory.recorder.overflowed());
+    CHECK(memory.recorder.old_value(heap + page_size - 1) == 0);
+
+    start_write_recording(memory);
+    u32 remembered = 0;
+    for (u32 offset = 0; offset < page_size; ++offset)
+        remembered += memory.recorder.old_value(heap + offset).has_value();
+    CHECK(remembered == 0);
 }
 
 TEST_CASE("records in guest memory") {

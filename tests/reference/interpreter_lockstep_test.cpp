@@ -22,7 +22,7 @@ constexpr u32 memory_seed = 1;
 
 std::set<u32> written_addresses(const Memory& memory) {
     std::set<u32> addresses;
-    for (const auto& [address, old_byte] : memory.recorder->old_bytes) {
+    for (const auto& [address, old_byte] : memory.recorder.old_bytes()) {
         if (address - code_page >= page_size) addresses.insert(address);
     }
     return addresses;

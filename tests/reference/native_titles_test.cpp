@@ -5,6 +5,7 @@
 
 #include "base/bytes.h"
 #include "base/hash.h"
+#include "base/text.h"
 #include "core/loader/library.h"
 #include "support/native_title.h"
 
@@ -105,6 +106,32 @@ TEST_CASE("ledger gets the same results at the same ticks, call by call, whoever
     CHECK(plain->recompiled.registry->answered_calls == 0);
     CHECK(in_place->recompiled.registry->sites.wait != 0);
     CHECK(skipping->recompiled.spin.skipped_cycles > 0);
+}
+
+TEST_CASE(
+    "yielding and polling end on time, answered in place when translated and skipped when interpreted") {
+    const NativeTitle title("polling");
+    const auto plain = run_to_the_end(boot_plainly(title));
+    const auto in_place = run_to_the_end(title.boot());
+    const auto interpreted = run_to_the_end(boot_title("polling"));
+    CHECK(printed_text(*in_place) == printed_text(*plain));
+    CHECK(in_place->clocks.next_reschedule_tick == plain->clocks.next_reschedule_tick);
+    CHECK(interpreted->idle.skipped > interpreted->cpu.cycles / 100 * 99);
+    for (const System* system : {in_place.get(), interpreted.get()}) {
+        const std::vector<std::string> words = base::split_words(printed_text(*system));
+        REQUIRE(words.size() == 8);
+        for (size_t i = 1; i < words.size(); i += 2)
+            CHECK_MESSAGE(*base::parse_integer<u64>(words[i]) - ns_to_ticks(20'000'000) < 400, words[i - 1]);
+    }
+}
+
+TEST_CASE("a first build leaves neither a Thumb switch nor a division to the interpreter") {
+    const NativeTitle title("workloads");
+    const auto native = run_to_the_end(title.boot());
+    CHECK(printed_text(*native) == printed_text(*run_to_the_end(boot_title("workloads"))));
+    CHECK(interpreted_percent(*native) < 0.05);
+    // Where the long jump lands in Thumb code: only a value in memory leads there.
+    CHECK(native->recompiled.hints->addresses.size() == 1);
 }
 
 TEST_CASE("modules run translated wherever they are loaded") {

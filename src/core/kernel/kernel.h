@@ -35,6 +35,12 @@ struct NewObject {
     Handle handle = 0;
 };
 
+/// What a scan of all threads finds. A waiting title asks for it with every system call.
+struct ThreadOutlook {
+    std::optional<u64> next_deadline;
+    bool other_thread_ready = false;
+};
+
 struct Kernel {
     ObjectTable objects;
     HandleTable handles;
@@ -69,6 +75,9 @@ struct Kernel {
     std::vector<ObjectId> timers;
     /// Pulse events and timers that were signalled since the last pass.
     std::vector<ObjectId> pulsed;
+    /// A cache, never saved. Whoever changes `current`, a thread's state or wait, or a timer's deadline
+    /// resets it; `clear_wait` and `schedule` do so for their callers.
+    mutable std::optional<ThreadOutlook> known_outlook;
 
     // Objects and handles (kernel.cpp).
 
@@ -130,13 +139,17 @@ struct Kernel {
     void tick_timers(u64 now);
     bool timer_due(u64 now) const;
     void rebuild_timer_list();
+    const ThreadOutlook& outlook() const { return known_outlook ? *known_outlook : scan_threads(); }
+    const ThreadOutlook& scan_threads() const;
     /// The first cycle at which a blocked thread may wake by itself.
-    std::optional<u64> next_deadline() const;
+    std::optional<u64> next_deadline() const { return outlook().next_deadline; }
+    /// The first cycle at which a timer fires, whether or not a thread waits for it.
+    std::optional<u64> next_timer_deadline() const;
 
     // Scheduling (schedule.cpp).
 
     /// Whether any thread but the current one could run.
-    bool other_thread_ready() const;
+    bool other_thread_ready() const { return outlook().other_thread_ready; }
     /// Whether the current thread runs within its slice, with no outcome, pulse or timer left for a pass.
     bool runs_undisturbed(u64 now) const;
     /// Whether the current thread runs undisturbed and no other thread could run.

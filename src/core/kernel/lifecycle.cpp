@@ -87,6 +87,7 @@ ThreadSlot Kernel::create_thread(memory::Memory& memory, ThreadStart start) {
     const ThreadSlot slot = vacant_thread_slot(*this);
     const u32 id = next_thread_id++;
     const u32 tls_address = alloc_tls();
+    known_outlook.reset();
     threads[slot] = {
         .slot = slot,
         .name = start.name.empty() ? fmt::format("thread{}", id) : start.name,
@@ -97,6 +98,7 @@ ThreadSlot Kernel::create_thread(memory::Memory& memory, ThreadStart start) {
         .tls_address = tls_address,
         .processor = start.processor,
         .id = id,
+        .hint_recorded = false,
     };
     logger.debug("created thread {} '{}' entry=0x{:08X} sp=0x{:08X} prio={}", slot, threads[slot].name,
                  start.entry, start.stack_top, start.priority);

@@ -99,11 +99,6 @@ void complete_wait(ThreadRecord& thread, cpu::Cpu& cpu) {
 
 } // namespace
 
-bool Kernel::other_thread_ready() const {
-    return std::ranges::any_of(
-        threads, [&](const ThreadRecord& thread) { return thread.runnable() && thread.slot != current; });
-}
-
 bool Kernel::can_stay_in_place(u64 now) const {
     return runs_undisturbed(now) && !other_thread_ready();
 }
@@ -138,6 +133,7 @@ bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
         if (before) switch_out(*before, cpu);
         if (next) switch_in(next->context, cpu);
         current = next ? std::optional{next->slot} : std::nullopt;
+        known_outlook.reset();
     }
     if (next) next->state = ThreadState::running;
     return next != before;
@@ -146,10 +142,7 @@ bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
 void reschedule(System& system) {
     Kernel& kernel = system.kernel;
     kernel.reschedule_requested = false;
-    if (kernel.schedule(system.cpu, system.cpu.cycles)) {
-        drop_idle_snapshot(system);
-        postpone_idle_check(system.idle, system.cpu.cycles);
-    }
+    if (kernel.schedule(system.cpu, system.cpu.cycles)) reset_idle_watch(system, system.cpu.cycles);
     if (ThreadRecord* thread = kernel.current_thread()) complete_wait(*thread, system.cpu);
 }
 

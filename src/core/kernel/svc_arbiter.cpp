@@ -62,6 +62,7 @@ void begin_wait(const SystemCall& call, ThreadRecord& thread, u32 address, std::
     if (timeout_ticks) thread.deadline = time_after(call.now, *timeout_ticks);
     thread.wait_origin = WaitOrigin::arbitrate;
     thread.state = ThreadState::arbitrating;
+    call.kernel.known_outlook.reset();
     call.kernel.reschedule_requested = true;
 }
 

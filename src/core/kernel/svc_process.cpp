@@ -34,6 +34,7 @@ void append_line(std::string& output, std::string_view line) {
 CallResult svc::exit_process(const SystemCall& call) {
     svc_log.info("guest called svcExitProcess");
     for (ThreadRecord& thread : call.kernel.threads) thread.state = ThreadState::exited;
+    call.kernel.known_outlook.reset();
     call.kernel.current.reset();
     call.kernel.reschedule_requested = true;
     call.system.exited = true;

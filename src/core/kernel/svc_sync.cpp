@@ -100,12 +100,14 @@ CallResult svc::set_timer(const SystemCall& call) {
     timer->deadline = time_after(call.now, signed_ns_to_ticks(call.pair(3, 2)).value_or(0));
     timer->interval = signed_ns_to_ticks(call.pair(4, 1)).value_or(0);
     timer->signaled = false;
+    call.kernel.known_outlook.reset();
     return svc_result::success;
 }
 
 CallResult svc::cancel_timer(const SystemCall& call) {
     call.kernel.tick_timers(call.now);
     if (Timer* timer = call.kernel.resolve<Timer>(call.r[0])) timer->deadline.reset();
+    call.kernel.known_outlook.reset();
     return svc_result::success;
 }
 

@@ -72,6 +72,9 @@ struct ThreadRecord {
     std::optional<WaitOrigin> wait_origin;
     /// What the title sees.
     u32 id = 0;
+    /// Clear while the next instruction to be interpreted would be worth a hint: at the thread's start, and
+    /// after translated code. Never saved: a restored thread may stand anywhere, so it starts set.
+    bool hint_recorded = true;
 
     bool runnable() const { return state == ThreadState::running || state == ThreadState::ready; }
     bool blocked() const {

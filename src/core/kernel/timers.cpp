@@ -18,6 +18,10 @@ std::optional<u64> following_deadline(const Timer& timer, u64 now) {
     return time_after(last_due, timer.interval);
 }
 
+std::optional<u64> earlier(std::optional<u64> a, std::optional<u64> b) {
+    return a && b ? std::min(a, b) : a ? a : b;
+}
+
 } // namespace
 
 bool Kernel::fire_timers(u64 now) {
@@ -28,6 +32,7 @@ bool Kernel::fire_timers(u64 now) {
         timer->signaled = true;
         timer->deadline = following_deadline(*timer, now);
         if (timer->reset_type == ResetType::pulse) pulsed.push_back(id);
+        known_outlook.reset();
         fired = true;
     }
     return fired;
@@ -54,19 +59,26 @@ void Kernel::rebuild_timer_list() {
     }
 }
 
-std::optional<u64> Kernel::next_deadline() const {
+std::optional<u64> Kernel::next_timer_deadline() const {
     std::optional<u64> earliest;
-    const auto consider = [&](std::optional<u64> deadline) {
-        if (deadline && (!earliest || *deadline < *earliest)) earliest = deadline;
-    };
-    for (const ThreadRecord& thread : threads) {
-        if (!thread.blocked()) continue;
-        consider(thread.deadline);
-        for (const ObjectId id : thread.waiting_on) {
-            if (const Timer* timer = objects.get<Timer>(id)) consider(timer->deadline);
-        }
+    for (const ObjectId id : timers) {
+        if (const Timer* timer = objects.get<Timer>(id)) earliest = earlier(earliest, timer->deadline);
     }
     return earliest;
+}
+
+const ThreadOutlook& Kernel::scan_threads() const {
+    ThreadOutlook& found = known_outlook.emplace();
+    for (const ThreadRecord& thread : threads) {
+        if (thread.runnable() && thread.slot != current) found.other_thread_ready = true;
+        if (!thread.blocked()) continue;
+        found.next_deadline = earlier(found.next_deadline, thread.deadline);
+        for (const ObjectId id : thread.waiting_on) {
+            if (const Timer* timer = objects.get<Timer>(id))
+                found.next_deadline = earlier(found.next_deadline, timer->deadline);
+        }
+    }
+    return found;
 }
 
 } // namespace core

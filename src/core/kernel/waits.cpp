@@ -86,6 +86,7 @@ void Kernel::clear_wait(ThreadSlot slot) {
     thread.wait_all = false;
     thread.deadline.reset();
     thread.arbiter_address.reset();
+    known_outlook.reset();
 }
 
 void Kernel::end_wait(ThreadSlot slot, WaitResult result) {

@@ -1,9 +1,10 @@
 // What ordinary runs and probes share: the processor's state as translated code sees it, and the callbacks
-// that are the same for both.
+// that serve both.
 #pragma once
 
 #include <limits>
 
+#include "core/recompiled/registry.h"
 #include "cpu/cpu.h"
 #include "recompiler/abi/contract.h"
 
@@ -13,11 +14,12 @@ struct Memory;
 
 namespace core {
 
-struct CodeRegistry;
 struct System;
 
 /// The system calls that a waiting loop makes.
+inline constexpr u32 svc_sleep = 0x0A;
 inline constexpr u32 svc_release_mutex = 0x14;
+inline constexpr u32 svc_wait_one = 0x24;
 inline constexpr u32 svc_wait_many = 0x25;
 inline constexpr u32 svc_get_tick = 0x28;
 
@@ -28,6 +30,8 @@ inline constexpr i32 unreachable_floor = std::numeric_limits<i32>::max();
 struct HostLink {
     System& system;
     CodeRegistry& registry;
+    /// Saves every call through a pointer one dependent load.
+    const EntryCache::Slot* cache_slots = registry.cache.data();
 };
 
 template <class Link = HostLink> Link& link_of(const contract::Context* context) {

@@ -29,7 +29,7 @@ std::unique_ptr<HintsRecorder> open_hints(const std::filesystem::path& library, 
 }
 
 void note_interpreted_start(HintsRecorder& hints, u32 key) {
-    if (std::exchange(hints.recorded, true)) return;
+    if (std::exchange(hints.recent[key / 2 % hints.recent.size()], key) == key) return;
     const u32 address = key & ~1u;
     if (hints.start <= address && address < hints.end) hints.addresses.insert(key);
 }

@@ -2,6 +2,7 @@
 // next recompile starts functions there.
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <memory>
 #include <set>
@@ -22,13 +23,13 @@ struct HintsRecorder {
     std::set<u32> addresses;
     /// How many of them the file holds.
     u64 written = 0;
-    /// The stretch that is being interpreted needs no further hint. Translated code that runs clears this.
-    bool recorded = false;
+    /// Some of `addresses`, by their low bits: a title may fall back at one place millions of times a second.
+    std::array<u32, 1024> recent{};
 };
 
 std::unique_ptr<HintsRecorder> open_hints(const std::filesystem::path& library, u32 start, u32 end);
 
-/// The interpreter is about to run the instruction at `key`, which is odd for Thumb.
+/// The interpreter takes over at `key`, which is odd for Thumb.
 void note_interpreted_start(HintsRecorder& hints, u32 key);
 
 /// Does nothing without new addresses. A failure is logged, and the next call tries again.

@@ -8,15 +8,14 @@ namespace {
 
 /// An interpreted instruction may have been there first.
 u8 original_byte(const memory::Memory& memory, u32 address, u8 present) {
-    if (!memory.recorder) return present;
-    const auto recorded = memory.recorder->old_bytes.find(address);
-    return recorded == memory.recorder->old_bytes.end() ? present : recorded->second;
+    return memory.recorder.old_value(address).value_or(present);
 }
 
-/// In no particular order.
+/// The newest first, since two addresses may be the same byte.
 template <class Visit> void for_each_recorded(const memory::Memory& memory, Visit visit) {
-    if (!memory.recorder) return;
-    for (const auto& [address, old_byte] : memory.recorder->old_bytes) {
+    const auto recorded = memory.recorder.old_bytes();
+    for (auto old = recorded.rbegin(); old != recorded.rend(); ++old) {
+        const auto [address, old_byte] = *old;
         // A store to any other page was dropped.
         if (u8* page = memory.write_backing[address >> memory::page_bits])
             visit(UndoJournal::Entry{page + (address & memory::page_offset_mask), address, old_byte});
@@ -68,7 +67,7 @@ NetWrites probe_net_writes(const UndoJournal& journal, const memory::Memory& mem
 void undo_probe(UndoJournal& journal, memory::Memory& memory) {
     const auto restore = [](const UndoJournal::Entry& entry) { *entry.host = entry.old_byte; };
     for_each_recorded(memory, restore);
-    if (memory.recorder) start_write_recording(memory);
+    if (memory.recorder.on()) start_write_recording(memory);
     // Backwards, since two addresses may be the same byte.
     std::for_each(journal.entries.rbegin(), journal.entries.rend(), restore);
     journal.entries.clear();

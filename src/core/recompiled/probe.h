@@ -44,7 +44,7 @@ struct ProbeResult {
 /// Probes see each other's stores until `undo`. When this value ends, the guest is as it was before.
 class ProbeSandbox {
 public:
-    /// The memory must have no write recorder.
+    /// The memory must not be recording writes.
     ProbeSandbox(System& system, CodeRegistry& registry);
     ProbeSandbox(const ProbeSandbox&) = delete;
     ~ProbeSandbox();

@@ -43,4 +43,8 @@ contract::Code lookup_entry(const CodeRegistry& registry, u32 key) {
                      code.origins ? &code.origins[1 + placed->index] : nullptr, key - placed->address);
 }
 
+contract::Code lookup_and_cache(CodeRegistry& registry, u32 key) {
+    return (registry.cache.slot_for(key) = {key, lookup_entry(registry, key)}).code;
+}
+
 } // namespace core

@@ -27,12 +27,16 @@ public:
         contract::Code code = nullptr;
     };
 
-    Slot& slot_for(u32 key) { return slots[(key * golden_ratio) >> (32 - slot_bits)]; }
+    /// Neighbouring instructions get neighbouring slots, since the interpreter asks for one after the other.
+    static size_t index_of(u32 key) { return (key >> 1 ^ key >> (slot_bits + 1)) % (1u << slot_bits); }
+
+    Slot& slot_for(u32 key) { return slots[index_of(key)]; }
+    /// They stay where they are for as long as the cache lives.
+    const Slot* data() const { return slots.data(); }
     void clear() { slots.assign(slots.size(), Slot{}); }
 
 private:
     static constexpr u32 slot_bits = 16;
-    static constexpr u32 golden_ratio = 0x9E3779B1;
 
     std::vector<Slot> slots = std::vector<Slot>(size_t{1} << slot_bits);
 };
@@ -76,10 +80,13 @@ CodeRegistry activate_code(contract::LoadedCode code);
 /// only a stale one.
 contract::Code lookup_entry(const CodeRegistry& registry, u32 key);
 
+/// `lookup_entry`, with the answer left in the cache.
+contract::Code lookup_and_cache(CodeRegistry& registry, u32 key);
+
 inline contract::Code cached_code(CodeRegistry& registry, u32 key) {
-    EntryCache::Slot& slot = registry.cache.slot_for(key);
+    const EntryCache::Slot& slot = registry.cache.slot_for(key);
     if (slot.key != key) [[unlikely]] {
-        slot = {key, lookup_entry(registry, key)};
+        return lookup_and_cache(registry, key);
     }
     return slot.code;
 }

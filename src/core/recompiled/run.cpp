@@ -4,12 +4,16 @@
 
 #include "core/recompiled/run_link.h"
 #include "core/watch_hooks.h"
+#include "cpu/step.h"
 
 #include "core/system.h"
 
 namespace core {
 
 namespace {
+
+/// What goes on for longer without translated code may be an idle loop, which only the run loop can skip.
+constexpr i32 max_gap_length = 0x800;
 
 template <class T> void host_write(contract::Context* context, u32 address, T value) {
     bus_write(link_of(context).system.memory, address, value);
@@ -19,7 +23,7 @@ void host_interpret(contract::Context* context, u32 address, u32) {
     RunLink& link = link_of<RunLink>(context);
     ++link.registry.interpreted;
     settle_answers(link, *context);
-    end_loan(link, *context);
+    take_mutex_back(link, *context);
     link.event = interpret_for_code(*context, link.system.cpu, address);
 }
 
@@ -40,11 +44,49 @@ u32 usable_site(RunLink& link, u32 site) {
     return site != 0 && link.system.memory.is_mapped(site) && cached_code(link.registry, site) ? site : 0;
 }
 
-void run_functions(RunLink& link, contract::Context& context) {
+/// Interprets up to the next address that has code. False when it did not get there.
+bool interpret_gap(RunLink& link, contract::Context& context) {
+    System& system = link.system;
+    // Only single steps would notice that a thread has returned to a mapped address.
+    if (system.memory.is_mapped(thread_exit_address)) return false;
+    const u32 first_key = key_of(context);
+    if (!system.memory.is_mapped(first_key)) return false;
+    note_fallback(system, first_key);
+
+    store_registers(context, system.cpu);
+    system.cpu.cycles = link.start_time + cycles_since_grant(link, context);
+    bool arrived = false;
+    const auto run = [&](auto note) {
+        const u64 steps = std::min(context.budget, max_gap_length);
+        return run_burst(system.cpu, system.memory, steps, [&, &registry = link.registry](u32 key) {
+            if (cached_code(registry, key)) {
+                arrived = true;
+                return false;
+            }
+            note(key);
+            return true;
+        });
+    };
+    InstructionTrail& trail = system.diagnostics.instruction_trail;
+    const cpu::BurstResult burst = system.diagnostics.profile.on
+                                       ? run([&](u32 key) { note_step(system, key); })
+                                       : run([&](u32 key) { trail.note(key); });
+    load_registers(context, system.cpu);
+    context.budget -= static_cast<i32>(burst.steps);
+    link.interpreted += burst.steps;
+    link.event = burst.event;
+    return arrived;
+}
+
+void run_functions(RunLink& link, contract::Context& context, ThreadRecord& thread) {
     const uintptr_t stack_limit = stack_limit_from_here();
     while (context.budget > 0) {
         const contract::Code code = cached_code(link.registry, key_of(context));
-        if (!code) return;
+        if (!code) {
+            if (interpret_gap(link, context)) continue;
+            return;
+        }
+        thread.hint_recorded = false;
         call_code(code, context, stack_limit);
         settle_answers(link, context);
         if (context.exit == contract::EXIT_SVC) link.event = {cpu::StepKind::Svc, context.svc};
@@ -66,20 +108,31 @@ RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const E
     context.wait_at = usable_site(link, registry.sites.wait);
     context.release_at = usable_site(link, registry.sites.release);
 
+    // No call that is answered within a run starts a thread, so the record stays where it is.
+    ThreadRecord& thread = *system.kernel.current_thread();
     install_watch_hooks(system);
-    run_functions(link, context);
+    run_functions(link, context, thread);
     remove_watch_hooks(system);
 
     store_registers(context, cpu);
-    const u64 used = cycles_in_stretch(link, context);
+    const u64 used = cycles_since_grant(link, context);
     cpu.cycles = link.start_time + used;
 
     // An override may charge nothing and still get somewhere.
     const bool stuck = link.answered ? context.exit == contract::EXIT_BUDGET : key_of(cpu) == first_key;
+    const bool stalled = used == 0 && stuck && !link.event && !link.stop;
+    // The rest of the block will be interpreted, though no code is missing.
+    if (stalled) thread.hint_recorded = true;
     return {.instructions = link.instructions + used,
+            .interpreted = link.interpreted,
             .event = link.event,
-            .stalled = used == 0 && stuck && !link.event && !link.stop,
+            .stalled = stalled,
             .deadline = link.deadline};
+}
+
+void note_fallback(System& system, u32 key) {
+    const bool recorded = std::exchange(system.kernel.current_thread()->hint_recorded, true);
+    if (!recorded && system.recompiled.hints) note_interpreted_start(*system.recompiled.hints, key);
 }
 
 } // namespace core

@@ -24,9 +24,9 @@ i32 budget_at(const contract::Context& context, u64 time) {
     return base::sat<i32>(static_cast<i64>(context.tick_end - time));
 }
 
-void return_holdings(const RunLink& link, const contract::Context& context) {
+void update_delegated_mutex(const RunLink& link, const contract::Context& context) {
     Kernel& kernel = link.system.kernel;
-    if (Mutex* mutex = kernel.objects.get<Mutex>(*link.lent_mutex)) {
+    if (Mutex* mutex = kernel.objects.get<Mutex>(*link.delegated_mutex)) {
         mutex->lock_count = context.holding;
         mutex->owner = context.holding != 0 ? kernel.current : std::nullopt;
     }
@@ -43,7 +43,7 @@ void copy_trail(const contract::Context& context, InstructionTrail& trail) {
 
 } // namespace
 
-void begin_stretch(RunLink& link, contract::Context& context, u64 cycles) {
+void restart_budget(RunLink& link, contract::Context& context, u64 cycles) {
     link.start_time = link.system.cpu.cycles;
     link.start_budget = context.budget = base::sat<i32>(cycles);
 }
@@ -51,8 +51,8 @@ void begin_stretch(RunLink& link, contract::Context& context, u64 cycles) {
 void grant_budget(RunLink& link, contract::Context& context, const EventBudget& budget) {
     link.deadline = budget.deadline;
     link.target = budget.target;
-    begin_stretch(link, context, budget.cycles);
-    update_horizon(link);
+    restart_budget(link, context, budget.cycles);
+    update_self_service_end(link);
     update_tick_floor(link, context);
 }
 
@@ -60,16 +60,17 @@ u64 next_run_event(const RunLink& link) {
     return std::min(next_fixed_event(link.system.clocks, link.limit), link.deadline.value_or(end_of_time));
 }
 
-void update_horizon(RunLink& link) {
-    link.horizon.reset();
+void update_self_service_end(RunLink& link) {
+    link.self_service_end.reset();
     if (may_bypass_run_loop(link.system))
-        link.horizon = std::min(next_run_event(link), link.system.clocks.next_reschedule_tick);
+        link.self_service_end = std::min(next_run_event(link), link.system.clocks.next_reschedule_tick);
 }
 
 void update_tick_floor(const RunLink& link, contract::Context& context) {
     context.tick_end = link.start_time + link.start_budget;
-    context.tick_floor =
-        link.horizon ? budget_at(context, *link.horizon - context.tick_cost) : unreachable_floor;
+    context.tick_floor = link.self_service_end
+                             ? budget_at(context, *link.self_service_end - context.tick_cost)
+                             : unreachable_floor;
 }
 
 void after_recompiled_run(RunLink& link, contract::Context& context) {
@@ -86,9 +87,8 @@ void after_recompiled_run(RunLink& link, contract::Context& context) {
     link.answered = true;
     link.registry.answered_calls += std::max(context.ticks, context.done);
 
-    if (link.lent_mutex) return_holdings(link, context);
-    reset_idle_watch(system);
-    postpone_idle_check(system.idle, context.tick_last);
+    if (link.delegated_mutex) update_delegated_mutex(link, context);
+    reset_idle_watch(system, context.tick_last);
     copy_trail(context, system.diagnostics.instruction_trail);
     context.ticks = context.done = 0;
 }
@@ -102,26 +102,22 @@ contract::Code next_code_in_place(const RunLink& link, u64 now, u32 key) {
 
 u64 undisturbed_until(const System& system) {
     const Kernel& kernel = system.kernel;
-    u64 end = kernel.current_thread()->slice_start + time_slice_cycles + 1;
-    for (const ObjectId id : kernel.timers) {
-        const Timer* timer = kernel.objects.get<Timer>(id);
-        if (timer && timer->deadline) end = std::min(end, *timer->deadline);
-    }
-    return end;
+    return std::min(kernel.current_thread()->slice_start + time_slice_cycles + 1,
+                    kernel.next_timer_deadline().value_or(end_of_time));
 }
 
-bool lend_mutex(RunLink& link, contract::Context& context, Handle handle) {
+bool delegate_mutex(RunLink& link, contract::Context& context, Handle handle) {
     const Kernel& kernel = link.system.kernel;
-    if (!link.horizon || kernel.idle) return false;
+    if (!link.self_service_end || kernel.idle) return false;
     const std::optional<ObjectId> id = kernel.handles.find(handle);
     const Mutex* mutex = id ? kernel.objects.get<Mutex>(*id) : nullptr;
     if (!mutex || (mutex->owner && mutex->owner != kernel.current)) return false;
     if (!kernel.runs_undisturbed(link.system.cpu.cycles) || kernel.pick_ready_thread(*id)) return false;
 
-    link.lent_mutex = id;
+    link.delegated_mutex = id;
     context.held = handle;
     context.holding = mutex->lock_count;
-    context.held_floor = budget_at(context, std::min(*link.horizon, undisturbed_until(link.system)));
+    context.held_floor = budget_at(context, std::min(*link.self_service_end, undisturbed_until(link.system)));
     return true;
 }
 

@@ -1,5 +1,18 @@
-// The host's record of one run of translated code, and the rules by which the code's budget stands for guest
-// time. A run is made of stretches: each system call that is answered without ending it begins a new one.
+// The host's record of one run of translated code. The code has no clock: it counts a budget down, one for
+// each instruction. The host turns that into guest time, and grants a new budget after each system call that
+// it answers without ending the run. The code answers the cheapest calls itself, and the host catches up with
+// those at its next callback.
+//
+// A run of the only thread, from cycle 1000, with a scheduling pass due at 8192 and the frame's end at 20000:
+//
+//     cycle  budget
+//      1000   19000  grant_budget: start_time 1000, start_budget 19000, self_service_end 8192
+//      1040   18960  the code reads the clock. This place is new, so host_svc answers, notes it in `tick_at`
+//      1190   18810  and, the reading having cost 150, restarts the budget: start_time 1190
+//      1200   18800  the code reads the clock there again, answers itself and takes 150 off the budget
+//      8100   11900  this reading would end after 8192, so it goes to host_svc. settle_answers catches up;
+//      8250   11750  the pass would change nothing and is left out: self_service_end 16442
+//     19997       3  the next block has five instructions: the run ends
 #pragma once
 
 #include <algorithm>
@@ -12,69 +25,77 @@
 namespace core {
 
 struct RunLink : HostLink {
+    /// The caller's bound on guest time, as given to `run_slice`.
     std::optional<u64> limit;
-    /// When a blocked thread may wake.
+    /// The cycle at which a blocked thread may wake.
     std::optional<u64> deadline;
-    /// Where the budget ends.
+    /// The cycle at which the budget runs out.
     u64 target = 0;
 
-    /// The guest's time is `start_time + start_budget - budget`.
+    /// The cycle and the size of the latest grant: guest time is `start_time + start_budget - budget`.
     u64 start_time = 0;
     i32 start_budget = 0;
-    /// Those of the earlier stretches.
+    /// Instructions that ran before the latest grant.
     u64 instructions = 0;
-    /// There was an earlier stretch.
+    /// Instructions of the whole run that were interpreted for lack of code.
+    u64 interpreted = 0;
+    /// A system call has been answered within this run.
     bool answered = false;
 
-    /// Up to where the code may answer calls itself; nothing when it may not at all.
-    std::optional<u64> horizon;
-    /// The next reading of the clock goes to the host nevertheless, which wants to look at the loop.
-    bool tick_withdrawn = false;
-    /// The code takes and releases it by itself, until the next callback.
-    std::optional<ObjectId> lent_mutex;
+    /// The code may answer system calls itself before this cycle; nothing when it may not at all.
+    std::optional<u64> self_service_end;
+    /// The code must bring its next reading of the clock to the host, so that the spin detector sees it.
+    bool host_wants_tick = false;
+    /// The mutex that the code locks and unlocks by itself, counting in `Context::holding`. The kernel's
+    /// record of it is out of date until `settle_answers`.
+    std::optional<ObjectId> delegated_mutex;
 
-    /// Either ends the run.
+    /// What the run loop has to handle. It ends the run.
     cpu::StepEvent event;
+    /// A system call was dispatched after which this thread cannot go straight on. It ends the run.
     bool stop = false;
 };
 
-inline u64 cycles_in_stretch(const RunLink& link, const contract::Context& context) {
+inline u64 cycles_since_grant(const RunLink& link, const contract::Context& context) {
     return static_cast<u64>(std::max(link.start_budget - std::max(context.budget, 0), 0));
 }
 
-/// Begins a stretch at the processor's cycle, with that many to run.
-void begin_stretch(RunLink& link, contract::Context& context, u64 cycles);
+/// Gives the code a budget of `cycles`, counted from the processor's present cycle.
+void restart_budget(RunLink& link, contract::Context& context, u64 cycles);
 
-/// The same, after anything may have changed.
+/// Restarts the budget and works out every bound of the run afresh, for when the kernel may have changed.
 void grant_budget(RunLink& link, contract::Context& context, const EventBudget& budget);
 
-/// The first time at which the run must be over, whether or not another thread is ready.
+/// The first cycle at which the run must be over, whether or not another thread is ready.
 u64 next_run_event(const RunLink& link);
 
-void update_horizon(RunLink& link);
+/// Sets `self_service_end` to the next event or scheduling pass.
+void update_self_service_end(RunLink& link);
 
-/// Tells the code the time, and how far it may read the clock itself.
+/// Tells the code which cycle its budget stands for, and down to which budget it may read the clock itself.
 void update_tick_floor(const RunLink& link, contract::Context& context);
 
-/// Brings time, trail and the lent mutex up to the last call that the code answered itself.
+/// Brings guest time, the trail and the delegated mutex up to the last call that the code answered itself.
 void after_recompiled_run(RunLink& link, contract::Context& context);
 
+/// Catches up with the calls that the code has answered itself, if there were any.
 inline void settle_answers(RunLink& link, contract::Context& context) {
     if (context.ticks != 0 || context.done != 0) after_recompiled_run(link, context);
 }
 
-/// The code at `key`, if the run loop would do nothing at that time but enter it for the same thread.
+/// The code at `key`, if the run loop would do nothing at cycle `now` but enter it for the current thread.
 contract::Code next_code_in_place(const RunLink& link, u64 now, u32 key);
 
 /// The first cycle at which the current thread's time slice is over, or a timer is due.
 u64 undisturbed_until(const System& system);
 
-/// Lets the code take and release the mutex at `wait_at` and `release_at`, if nobody could tell. Says whether
-/// it did.
-bool lend_mutex(RunLink& link, contract::Context& context, Handle handle);
+/// Lets the code lock and unlock the mutex by itself, at `wait_at` and `release_at`, provided that no other
+/// thread could tell. Says whether it did.
+bool delegate_mutex(RunLink& link, contract::Context& context, Handle handle);
 
-inline void end_loan(RunLink& link, contract::Context& context) {
-    link.lent_mutex.reset();
+/// From now on the code brings its calls on the delegated mutex to the host again.
+inline void take_mutex_back(RunLink& link, contract::Context& context) {
+    link.delegated_mutex.reset();
     context.held_floor = unreachable_floor;
 }
 

@@ -31,7 +31,7 @@ bool repeats_with(const InstructionTrail& trail, size_t period) {
     return true;
 }
 
-/// Of a pattern that `site` would continue.
+/// The length of the pattern that fills the trail, if `site` would continue it.
 std::optional<size_t> find_period(const InstructionTrail& trail, u32 site) {
     for (size_t period = 1; period <= max_period; ++period) {
         if (entry_of_age(trail, period) == site && repeats_with(trail, period)) return period;
@@ -69,14 +69,14 @@ u64 one_less(u64 count) {
     return count > 0 ? count - 1 : 0;
 }
 
-/// A thread at the head of a suspected loop, which nothing will disturb before the horizon.
+/// A thread at the head of a suspected loop, which nothing will disturb before `quiet_until`.
 struct Check {
     const RunLink& link;
     SpinDetector& spin;
     SuspectedLoop suspect;
     cpu::CpuRegisters start;
     u64 now;
-    u64 horizon;
+    u64 quiet_until;
 
     /// When the reading of the clock is over.
     u64 after_call() const { return now + get_system_tick_cycles; }
@@ -94,8 +94,8 @@ bool recognize_or_learn(const Check& check) {
     SpinDetector& spin = check.spin;
     System& system = check.link.system;
     if (spin.learned) {
-        if (rounds_between(*spin.learned, check.after_call(), check.horizon) < least_worth_a_look) {
-            spin.next_probe_time = check.horizon;
+        if (rounds_between(*spin.learned, check.after_call(), check.quiet_until) < least_worth_a_look) {
+            spin.next_probe_time = check.quiet_until;
             return false;
         }
         const auto phase = phase_in(*spin.learned, check.suspect, system.diagnostics.instruction_trail);
@@ -146,13 +146,13 @@ u64 provable_rounds(const Check& check, SpinLoop& loop, u64 wanted) {
 
 SpinSkip skip_rounds(const Check& check, SpinLoop& loop) {
     SpinDetector& spin = check.spin;
-    u64 rounds = one_less(rounds_between(loop, check.after_call() + 1, check.horizon));
+    u64 rounds = one_less(rounds_between(loop, check.after_call() + 1, check.quiet_until));
     if (rounds >= least_skip) rounds = provable_rounds(check, loop, rounds);
 
     const u64 resumption = check.after_call() + rounds * loop.round.cycles;
     if (rounds < least_skip || !next_code_in_place(check.link, resumption, check.suspect.site)) {
         const u64 end = std::max(loop.bad_from.value_or(end_of_time), check.now + loop.round.cycles);
-        spin.next_probe_time = std::min(check.horizon, end);
+        spin.next_probe_time = std::min(check.quiet_until, end);
         return {};
     }
     if (spin.failed == check.suspect) {
@@ -183,8 +183,8 @@ SpinSkip spin_check(const RunLink& link, const contract::Context& context, u64 n
     System& system = link.system;
     const u32 site = key_of(context);
     const std::optional<size_t> period = find_period(system.diagnostics.instruction_trail, site);
-    // A recorder is the idle watch's.
-    if (!period || system.memory.recorder) return {};
+    // A probe needs the write recorder, which the idle watch may be using.
+    if (!period || system.memory.recorder.on()) return {};
     const u64 after_call = now + get_system_tick_cycles;
     if (!next_code_in_place(link, after_call, site) || !system.kernel.can_stay_in_place(after_call))
         return {};
@@ -194,7 +194,7 @@ SpinSkip spin_check(const RunLink& link, const contract::Context& context, u64 n
                 .suspect = {*system.kernel.current, site, *period},
                 .start = system.cpu,
                 .now = now,
-                .horizon = std::min(undisturbed_until(system), next_run_event(link))};
+                .quiet_until = std::min(undisturbed_until(system), next_run_event(link))};
     store_registers(context, check.start);
     return recognize_or_learn(check) ? skip_rounds(check, *check.spin.learned) : SpinSkip{};
 }

@@ -1,10 +1,11 @@
-// System calls that do not end a run of translated code. Three that waiting titles make all the time are
+// System calls that do not end a run of translated code. Those that waiting titles make all the time are
 // answered here; the others go through the dispatcher, and the code goes on if its thread does. Either way
 // the clock, the trail and the scheduler are left as the run loop would have left them.
 #include <algorithm>
 #include <array>
 #include <utility>
 
+#include "core/kernel/results.h"
 #include "core/recompiled/run_link.h"
 #include "core/watch_hooks.h"
 
@@ -14,7 +15,7 @@ namespace core {
 
 namespace {
 
-constexpr u32 first_version_with_loans = 8;
+constexpr u32 first_version_with_mutex = 8;
 constexpr u32 max_handles_in_place = 8;
 
 /// By number. The others map memory, start or end threads, or ask a service, which may even change the code.
@@ -54,15 +55,14 @@ void count_answer(RunLink& link) {
     ++link.registry.answered_calls;
 }
 
-/// What follows each of the three quick answers, which took until `time`.
+/// What follows each quick answer, which took until `time`.
 void continue_at(const Call& call, u64 time) {
     System& system = call.system;
     RunLink& link = call.link;
     system.cpu.cycles = time;
-    reset_idle_watch(system);
-    postpone_idle_check(system.idle, time);
+    reset_idle_watch(system, time);
     system.diagnostics.instruction_trail.note(call.site);
-    begin_stretch(link, call.context, link.target > time ? link.target - time : 1);
+    restart_budget(link, call.context, link.target > time ? link.target - time : 1);
     count_answer(link);
 
     // The pass that is due would change nothing but this.
@@ -70,32 +70,33 @@ void continue_at(const Call& call, u64 time) {
     if (pass_due) {
         system.clocks.next_reschedule_tick = time + reschedule_period;
         system.kernel.idle = false;
-        update_horizon(link);
+        update_self_service_end(link);
     }
-    const bool tick_returned = call.number == svc_get_tick && std::exchange(link.tick_withdrawn, false);
-    if (pass_due || tick_returned || call.context.tick_end != time + link.start_budget)
+    const bool tick_was_wanted = call.number == svc_get_tick && std::exchange(link.host_wants_tick, false);
+    if (pass_due || tick_was_wanted || call.context.tick_end != time + link.start_budget)
         update_tick_floor(link, call.context);
 }
 
-void withdraw_tick(const Call& call) {
+void ask_for_next_tick(const Call& call) {
     call.context.tick_floor = unreachable_floor;
-    call.link.tick_withdrawn = true;
+    call.link.host_wants_tick = true;
 }
 
-/// A loop of mutex calls and ticks may always meet the horizon at a mutex call, and so never be examined.
+/// A loop of mutex calls and ticks may always reach `self_service_end` at a mutex call, and so never be
+/// examined.
 void look_out_for_loop(const Call& call) {
     const System& system = call.system;
     if (system.cpu.cycles >= system.recompiled.spin.next_probe_time &&
         trail_repeats(system.diagnostics.instruction_trail))
-        withdraw_tick(call);
+        ask_for_next_tick(call);
 }
 
-bool lend_after(const Call& call, Handle handle) {
-    return call.link.registry.code.abi >= first_version_with_loans &&
-           lend_mutex(call.link, call.context, handle);
+bool delegate_after(const Call& call, Handle handle) {
+    return call.link.registry.code.abi >= first_version_with_mutex &&
+           delegate_mutex(call.link, call.context, handle);
 }
 
-bool answer_tick(Call& call, bool had_loan) {
+bool answer_tick(Call& call, bool had_mutex) {
     contract::Context& context = call.context;
     RunLink& link = call.link;
     SpinDetector& spin = call.system.recompiled.spin;
@@ -111,8 +112,8 @@ bool answer_tick(Call& call, bool had_loan) {
     context.r[1] = static_cast<u32>(call.now >> 32);
     continue_at(call, call.now + get_system_tick_cycles);
     link.registry.sites.tick = context.tick_at = call.site;
-    if (had_loan) lend_mutex(link, context, context.held);
-    if (std::exchange(spin.out_of_phase, false)) withdraw_tick(call);
+    if (had_mutex) delegate_mutex(link, context, context.held);
+    if (std::exchange(spin.out_of_phase, false)) ask_for_next_tick(call);
     return true;
 }
 
@@ -135,9 +136,35 @@ bool answer_release(const Call& call) {
     }
     call.context.r[0] = 0;
     continue_at(call, call.now);
-    if (lend_after(call, handle)) call.link.registry.sites.release = call.context.release_at = call.site;
+    if (delegate_after(call, handle)) call.link.registry.sites.release = call.context.release_at = call.site;
     look_out_for_loop(call);
     return true;
+}
+
+bool answer_with(const Call& call, ResultCode result) {
+    call.context.r[0] = result.raw;
+    continue_at(call, call.now);
+    return true;
+}
+
+/// A sleep of no time, with nobody to yield to.
+bool answer_yield(const Call& call) {
+    Kernel& kernel = call.system.kernel;
+    if ((call.context.r[0] | call.context.r[1]) != 0 || kernel.other_thread_ready()) return false;
+    if (!call.may_continue_at(call.now)) return false;
+    kernel.current_thread()->slice_start = call.now;
+    return answer_with(call, svc_result::success);
+}
+
+/// A wait for one object that gives up at once, since its time-out is 0.
+bool answer_poll(const Call& call) {
+    const Kernel& kernel = call.system.kernel;
+    const contract::Context& context = call.context;
+    if ((context.r[2] | context.r[3]) != 0) return false;
+    const std::optional<ObjectId> id = kernel.handles.find(context.r[0]);
+    if (!id || kernel.object_signaled(*id, *kernel.current)) return false;
+    return call.may_continue_at(call.now) && !kernel.timer_due(call.now) &&
+           answer_with(call, svc_result::timed_out);
 }
 
 bool answer_wait(const Call& call) {
@@ -156,12 +183,13 @@ bool answer_wait(const Call& call) {
         ids[index] = *id;
     }
     const auto position = kernel.try_acquire({ids.data(), count}, context.r[3] != 0, *kernel.current);
-    if (!position) return false;
+    if (!position) return (context.r[0] | context.r[4]) == 0 && answer_with(call, svc_result::timed_out);
 
     context.r[0] = 0;
     context.r[1] = *position;
     continue_at(call, call.now);
-    if (count == 1 && lend_after(call, *handle)) call.link.registry.sites.wait = context.wait_at = call.site;
+    if (count == 1 && delegate_after(call, *handle))
+        call.link.registry.sites.wait = context.wait_at = call.site;
     look_out_for_loop(call);
     return true;
 }
@@ -189,8 +217,7 @@ void dispatch_in_place(const Call& call) {
     store_registers(context, system.cpu);
     system.cpu.cycles = call.now;
     if (link.deadline && call.now >= *link.deadline) system.kernel.reschedule_requested = true;
-    reset_idle_watch(system);
-    postpone_idle_check(system.idle, call.now);
+    reset_idle_watch(system, call.now);
 
     const std::optional<ThreadSlot> caller = system.kernel.current;
     remove_watch_hooks(system);
@@ -203,17 +230,19 @@ void dispatch_in_place(const Call& call) {
         grant_budget(link, context, *budget);
         count_answer(link);
     } else {
-        begin_stretch(link, context, 0);
+        restart_budget(link, context, 0);
         link.deadline.reset();
         link.stop = true;
         context.exit = contract::EXIT_UNWIND;
     }
 }
 
-bool answer_quickly(Call& call, bool had_loan) {
+bool answer_quickly(Call& call, bool had_mutex) {
     switch (call.number) {
-    case svc_get_tick: return answer_tick(call, had_loan);
+    case svc_get_tick: return answer_tick(call, had_mutex);
     case svc_release_mutex: return answer_release(call);
+    case svc_sleep: return answer_yield(call);
+    case svc_wait_one: return answer_poll(call);
     case svc_wait_many: return answer_wait(call);
     default: return false;
     }
@@ -224,18 +253,18 @@ bool answer_quickly(Call& call, bool had_loan) {
 void host_svc(contract::Context* context, u32 number) {
     RunLink& link = link_of<RunLink>(context);
     settle_answers(link, *context);
-    const bool had_loan = link.lent_mutex.has_value();
-    end_loan(link, *context);
+    const bool had_mutex = link.delegated_mutex.has_value();
+    take_mutex_back(link, *context);
 
     if (!link.registry.answers_in_place || number >= stays_in_place.size() || !stays_in_place[number]) {
         context->svc = number;
         context->exit = contract::EXIT_SVC;
         return;
     }
-    const u64 elapsed = cycles_in_stretch(link, *context);
+    const u64 elapsed = cycles_since_grant(link, *context);
     link.instructions += elapsed;
     Call call{link, *context, link.system, number, key_of(*context), link.start_time + elapsed};
-    if (!answer_quickly(call, had_loan)) dispatch_in_place(call);
+    if (!answer_quickly(call, had_mutex)) dispatch_in_place(call);
 }
 
 } // namespace core
