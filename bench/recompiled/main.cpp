@@ -1,15 +1,18 @@
 // The workloads of titles/workloads, run four ways: compiled for this computer, under qemu-arm, in the
-// interpreter, and as translated code. Then the pace of the recompiler itself.
-//     bench_recompiled [COMPILER [FILTER]]
+// interpreter, and as the translated code of a first build. Then the same code on the whole console
+// (console.h), and the pace of the recompiler itself.
+//     bench_recompiled [COMPILER [FILTER]]      FILTER is part of a workload's name, or "calls"
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <map>
 
 #include <fmt/format.h>
 #include <sys/resource.h>
 
 #include "base/files.h"
 #include "base/process.h"
+#include "console.h"
 #include "support/bare_program.h"
 
 namespace {
@@ -162,7 +165,8 @@ Ratios measure(u32 index, std::string_view name, const Ways& ways) {
 
 /// The guest does in software what the computer has an instruction for, so the two run different algorithms.
 bool lacks_instruction(std::string_view name) {
-    return name.starts_with("division") || name == "transforms thumb";
+    return name.starts_with("division") || name.starts_with("remainders") || name == "transforms thumb" ||
+           name == "frame thumb";
 }
 
 void print_means(std::string_view label, std::span<const Ratios> rows) {
@@ -191,16 +195,26 @@ void compare_ways_to_run(const contract::LoadedCode& code, std::string_view filt
     fmt::print("{:18}{:>12}{:>11}{:>13}{:>12}\n", "times host-native", "host-native", "qemu-arm",
                "interpreter", "translated");
     std::vector<Ratios> arm, thumb, software;
+    std::map<u32, std::string_view> chosen;
     u32 index = 0;
     for (const std::string_view line : base::split_lines(listing.output)) {
         const std::string_view name = line.substr(0, line.rfind(' '));
         auto& rows = lacks_instruction(name) ? software : name.ends_with("arm") ? arm : thumb;
-        if (name.find(filter) != name.npos) rows.push_back(measure(index, name, ways));
+        if (name.find(filter) != name.npos) rows.push_back(measure(index, chosen[index] = name, ways));
         ++index;
     }
     print_means("mean, ARM", arm);
     print_means("mean, Thumb", thumb);
     print_means("mean, division and soft floats", software);
+    if (chosen.empty()) return;
+
+    const NativeTitle native(title);
+    fmt::print("\n{:18}{:>12}{:>12}{:>14}{:>13}\n", "times interpreter", "interpreted", "translated",
+               "without even", "without odd");
+    for (const auto& [first, name] : chosen) {
+        const Request endless{.first = first, .rounds = ~0u};
+        compare_on_console(name, {reinterpret_cast<const u8*>(&endless), sizeof endless}, native);
+    }
 }
 
 /// The program's code over and over, up to the size of a large title's.
@@ -234,6 +248,7 @@ int main(int argc, char** argv) try {
     const DiscoveredProgram program(title);
     const NativeLibrary library(program.sources(), argc > 1 ? argv[1] : "gcc");
     compare_ways_to_run(library.code, argc > 2 ? argv[2] : "");
+    if (argc <= 2 || argv[2] == std::string_view("calls")) measure_system_calls();
     if (argc <= 2) time_text_generation(program);
     return 0;
 } catch (const std::exception& error) {

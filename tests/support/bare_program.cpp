@@ -42,30 +42,6 @@ void require_mapped_pc(const BareProgram& program) {
         throw std::runtime_error("the program left its code\n" + dump_registers(program.cpu));
 }
 
-template <class BeforeStep> void interpret_all(BareProgram& program, BeforeStep before_step) {
-    while (!program.ended) {
-        require_mapped_pc(program);
-        handle(program, run_burst(program.cpu, program.memory, ~u64{0}, before_step).event);
-    }
-}
-
-/// What the runtime would note: the places that the program jumps to and that no function can be entered at.
-std::set<u32> missing_entries(std::string_view title, const recompiler::FunctionMap& functions) {
-    std::set<u32> known;
-    for (const auto& [start, function] : functions) {
-        for (const u32 entry : function.entries) known.insert(entry | u32{function.thumb});
-    }
-    BareProgram program(title);
-    std::set<u32> missing;
-    u32 previous = 0;
-    interpret_all(program, [&](u32 key) {
-        const bool jumped = key - std::exchange(previous, key) != (key & 1 ? 2 : 4);
-        if (jumped && !known.contains(key)) missing.insert(key);
-        return true;
-    });
-    return missing;
-}
-
 } // namespace
 
 BareProgram::BareProgram(std::string_view title)
@@ -84,7 +60,10 @@ std::span<u8> BareProgram::writable_bytes() {
 }
 
 void BareProgram::interpret() {
-    interpret_all(*this, [](u32) { return true; });
+    while (!ended) {
+        require_mapped_pc(*this);
+        handle(*this, run_burst(cpu, memory, ~u64{0}, [](u32) { return true; }).event);
+    }
 }
 
 void BareProgram::run_native(const contract::LoadedCode& code, i32 slice,
@@ -105,8 +84,6 @@ void BareProgram::run_native(const contract::LoadedCode& code, i32 slice,
 
 DiscoveredProgram::DiscoveredProgram(std::string_view title)
     : executable(or_throw(recompiler::load_modules(BareProgram(title).image)).front().module) {
-    for (const u32 hint : missing_entries(title, recompiler::discover_functions(executable).functions))
-        executable.seeds.push_back({hint, recompiler::StartKind::Hint});
     functions = recompiler::discover_functions(executable).functions;
 }
 

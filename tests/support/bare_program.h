@@ -3,7 +3,6 @@
 #pragma once
 
 #include <functional>
-#include <set>
 #include <string>
 #include <string_view>
 
@@ -31,7 +30,7 @@ struct BareProgram {
     bool ended = false;
 };
 
-/// A title's executable, and its functions as they are after one round of hints.
+/// A title's executable, and its functions as a first build finds them.
 struct DiscoveredProgram {
     explicit DiscoveredProgram(std::string_view title);
 

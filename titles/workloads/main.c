@@ -2,7 +2,10 @@
 #include "workloads.h"
 
 #define FOR_EACH_WORKLOAD(X)                                                                                 \
-    X(sorting) X(hashing) X(copying) X(transforms) X(switching) X(recursion) X(division) X(unwinding) X(mixed)
+    X(sorting)                                                                                               \
+    X(hashing)                                                                                               \
+    X(copying)                                                                                               \
+    X(transforms) X(switching) X(recursion) X(division) X(unwinding) X(mixed) X(remainders) X(frame)
 
 #define DECLARE(name) u32 name##_arm(u32 seed), name##_thumb(u32 seed);
 FOR_EACH_WORKLOAD(DECLARE)
