@@ -79,7 +79,8 @@ template <class StopsAt> cpu::BurstResult burst_until(System& system, u64 steps,
 /// head itself. The two usual cases have loops of their own, which test no more than they must.
 cpu::BurstResult interpret_burst(System& system, u64 steps) {
     CodeRegistry* const registry = system.recompiled.registry ? &*system.recompiled.registry : nullptr;
-    const auto has_code = [registry](u32 key) { return cached_code(*registry, key) != nullptr; };
+    const EntryCache::Slot* const slots = registry ? registry->cache.data() : nullptr;
+    const auto has_code = [=](u32 key) { return cached_code(*registry, slots, key) != nullptr; };
     if (!system.idle.snapshot) {
         if (registry) return burst_until(system, steps, has_code);
         return burst_until(system, steps, [](u32) { return false; });

@@ -93,8 +93,7 @@ u32 host_read32(contract::Context* context, u32 address) {
 
 contract::Code host_lookup(contract::Context* context, u32 key) {
     const HostLink& link = link_of(context);
-    const EntryCache::Slot& slot = link.cache_slots[EntryCache::index_of(key)];
-    return slot.key == key ? slot.code : lookup_and_cache(link.registry, key);
+    return cached_code(link.registry, link.cache_slots, key);
 }
 
 } // namespace core

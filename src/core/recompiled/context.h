@@ -38,6 +38,15 @@ template <class Link = HostLink> Link& link_of(const contract::Context* context)
     return static_cast<Link&>(*static_cast<HostLink*>(context->user));
 }
 
+/// For the hottest callers, which keep `registry.cache.data()` at hand.
+inline contract::Code cached_code(CodeRegistry& registry, const EntryCache::Slot* slots, u32 key) {
+    const EntryCache::Slot& slot = slots[EntryCache::index_of(key)];
+    if (slot.key != key) [[unlikely]] {
+        return lookup_and_cache(registry, key);
+    }
+    return slot.code;
+}
+
 /// The key of the code that runs next.
 inline u32 key_of(const contract::Context& context) {
     return context.r[cpu::reg_pc] | context.thumb;

@@ -56,10 +56,11 @@ bool interpret_gap(RunLink& link, contract::Context& context) {
     store_registers(context, system.cpu);
     system.cpu.cycles = link.start_time + cycles_since_grant(link, context);
     bool arrived = false;
+    const EntryCache::Slot* const slots = link.cache_slots;
     const auto run = [&](auto note) {
         const u64 steps = std::min(context.budget, max_gap_length);
-        return run_burst(system.cpu, system.memory, steps, [&, &registry = link.registry](u32 key) {
-            if (cached_code(registry, key)) {
+        return run_burst(system.cpu, system.memory, steps, [&arrived, &link, slots, note](u32 key) {
+            if (cached_code(link.registry, slots, key)) {
                 arrived = true;
                 return false;
             }
