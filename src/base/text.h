@@ -59,7 +59,7 @@ std::vector<std::string_view> split_lines(std::string_view text);
 
 /// In the largest of "s", "ms", "µs" and "ns" of which it has at least one: "12.50ms".
 std::string duration_text(std::chrono::nanoseconds duration, int decimals);
-/// The same with just the decimals that it needs: "12.5ms", "830ns".
+/// A duration with just the decimals that it needs: "12.5ms", "830ns".
 std::string duration_text(std::chrono::nanoseconds duration);
 
 /// The whole text as a number that fits `T`: digits after an optional "+", or "-" for a signed `T`.

@@ -158,13 +158,4 @@ StaticBuffer static_buffer(Memory& memory, u32 tls_address, u32 index) {
     return {read_word(memory, descriptor, 1), size};
 }
 
-std::optional<WordPairAndByte> read_word_pair_and_byte(Memory& memory, u32 available, u32 address) {
-    constexpr u32 record_size = 12;
-    if (available < record_size) {
-        return std::nullopt;
-    }
-    return WordPairAndByte{read_word(memory, address, 0), read_word(memory, address, 1),
-                           bus_read8(memory, address + 8)};
-}
-
 } // namespace memory

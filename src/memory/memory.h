@@ -179,8 +179,7 @@ void add_watch_range(Memory& memory, WatchSet set, u32 start, u32 length);
 /// Take out every range that the access overlaps and call the hook for each; nothing without hooks.
 void notify_read_watchers(Memory& memory, u32 address, u32 size);
 void notify_write_watchers(Memory& memory, u32 address, u32 size);
-/// Tell whoever watches an access that stays within one page, and give that page or null.
-u8* read_page_slow(Memory& memory, u32 address, u32 size);
+/// Tells whoever watches a write that stays within one page, and gives that page or null.
 u8* write_page_slow(Memory& memory, u32 address, u32 size);
 
 /// Each start replaces the recording that is under way.
@@ -251,14 +250,5 @@ struct StaticBuffer {
 
 /// The receive buffer that a thread has set up in descriptor `index` of its thread-local storage.
 StaticBuffer static_buffer(Memory& memory, u32 tls_address, u32 index);
-
-struct WordPairAndByte {
-    u32 first = 0;
-    u32 second = 0;
-    u8 byte = 0;
-};
-
-/// The start of a 12-byte record, or nothing when fewer bytes are `available`.
-std::optional<WordPairAndByte> read_word_pair_and_byte(Memory& memory, u32 available, u32 address);
 
 } // namespace memory

@@ -142,11 +142,6 @@ void notify_write_watchers(Memory& memory, u32 address, u32 size) {
     notify_watchers(memory, WatchSet::writes, address, size);
 }
 
-u8* read_page_slow(Memory& memory, u32 address, u32 size) {
-    notify_read_watchers(memory, address, size);
-    return memory.mapped[address >> page_bits];
-}
-
 u8* write_page_slow(Memory& memory, u32 address, u32 size) {
     invalidate_page_behind(memory, memory.write_backing[address >> page_bits]);
     notify_write_watchers(memory, address, size);

@@ -141,12 +141,8 @@ TEST_CASE("records in guest memory") {
     Memory memory = memory_with_heap(1);
     write_word(memory, heap + 0x188, 0, 0x123 << 14 | 0x402);
     write_word(memory, heap + 0x188, 1, 0xABC);
-    write_word(memory, heap + 0x188, 2, 0x1DE);
     CHECK(static_buffer(memory, heap, 1).size == 0x123);
     CHECK(static_buffer(memory, heap, 1).address == 0xABC);
-    CHECK_FALSE(read_word_pair_and_byte(memory, 11, heap + 0x188));
-    CHECK(read_word_pair_and_byte(memory, 12, heap + 0x188)->second == 0xABC);
-    CHECK(read_word_pair_and_byte(memory, 12, heap + 0x188)->byte == 0xDE);
 }
 
 TEST_CASE("the GPU reaches VRAM and the linear heap without the page tables") {
