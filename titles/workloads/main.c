@@ -1,11 +1,11 @@
 // Runs the workloads and prints a line for each: its name and its checksum.
 #include "workloads.h"
 
-#define FOR_EACH_WORKLOAD(X)                                                                                 \
-    X(sorting)                                                                                               \
-    X(hashing)                                                                                               \
-    X(copying)                                                                                               \
-    X(transforms) X(switching) X(recursion) X(division) X(unwinding) X(mixed) X(remainders) X(frame)
+// clang-format off
+#define FOR_EACH_WORKLOAD(X) \
+    X(sorting) X(hashing) X(copying) X(transforms) X(switching) X(recursion) X(division) X(unwinding) \
+    X(mixed) X(remainders) X(frame)
+// clang-format on
 
 #define DECLARE(name) u32 name##_arm(u32 seed), name##_thumb(u32 seed);
 FOR_EACH_WORKLOAD(DECLARE)
