@@ -135,7 +135,8 @@ struct Ways {
 /// The best of a few runs that are long enough to time.
 f64 seconds_per_round(const Way& way, u32 index, f64 shortest = shortest_run) {
     Request request{.first = index, .rounds = 16};
-    while (way(request).seconds < shortest) request.rounds *= 2;
+    // Twice, since one slow start of a process would pass for a long run.
+    while (way(request).seconds < shortest || way(request).seconds < shortest) request.rounds *= 2;
     f64 best = way(request).seconds;
     for (int i = 1; i < repeats; ++i) best = std::min(best, way(request).seconds);
     return best / request.rounds;
