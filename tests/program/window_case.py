@@ -19,6 +19,9 @@ VALIDATED = {"VK_LOADER_DRIVERS_SELECT": "*lvp*", "VK_INSTANCE_LAYERS": "VK_LAYE
 
 
 class WindowCase(MorvekCase):
+    display_size = "1024x768"
+    command = [BUILD / "bin" / "morvek"]
+
     def spawn(self, command: list, **options) -> subprocess.Popen:
         process = self.enterContext(subprocess.Popen(command, cwd=self.folder, encoding="utf-8", **options))
         self.addCleanup(process.kill)
@@ -26,7 +29,8 @@ class WindowCase(MorvekCase):
 
     def start_display(self):
         # With -r, a key that a slow computer holds for long is still one press.
-        command = ["Xvfb", "-displayfd", "1", "-noreset", "-r", "-screen", "0", "1024x768x24", "-fbdir", self.folder]
+        command = ["Xvfb", "-displayfd", "1", "-noreset", "-r", "-screen", "0", f"{self.display_size}x24",
+                   "-fbdir", self.folder]
         server = self.spawn(command, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
         self.addCleanup(server.wait)
         self.addCleanup(server.terminate)
@@ -37,7 +41,7 @@ class WindowCase(MorvekCase):
     def start(self, *arguments, **variables):
         environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
                        "MORVEK_LOG": "info", "LP_NUM_THREADS": "0", **VALIDATED, **self.display, **variables}
-        self.program = self.spawn([BUILD / "bin" / "morvek", "--scale", "1", *arguments], env=environment,
+        self.program = self.spawn([*self.command, "--scale", "1", *arguments], env=environment,
                                   stdout=self.enterContext(open(self.folder / "output", "w")), stderr=subprocess.PIPE)
         self.lines = queue.Queue()
 
