@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/environment.h"
 #include "platform/sdl.h"
 
 namespace platform {
@@ -103,6 +104,8 @@ struct GamepadHub::Devices {
 };
 
 base::Result<GamepadHub> GamepadHub::start() {
+    // Kept for good: SDL would unload it on the way out, and under Wine a thread of its own still runs in it.
+    [[maybe_unused]] static auto* const xinput = base::on_windows ? SDL_LoadObject("XInput1_4.dll") : nullptr;
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     SDL_SetHint(SDL_HINT_AUTO_UPDATE_JOYSTICKS, "0");
     auto subsystem = Subsystem::start(SDL_INIT_GAMEPAD);
