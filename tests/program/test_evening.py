@@ -1,8 +1,13 @@
-"""One evening's play through the real window, as a new user would spend it, with the title `coins`."""
+"""One evening's play through the real window, as a new user would spend it, with the title `coins`.
+
+With WINDOWS_BUILD_DIR set to a finished Windows build, a shorter one is spent with that, under Wine."""
 
 import fcntl
 import os
 import socket
+import subprocess
+import unittest
+from pathlib import Path
 
 from menu_case import GAME_TOP, MenuCase
 from morvek_case import TITLES
@@ -147,6 +152,37 @@ class OnLinux(Player):
         self.expect_coins(3)
         self.earn_coin("p", 4)
 
+        friend = self.host_a_friend()
+        self.end_with_another_game()
+        friend.quit()
+
+
+@unittest.skipUnless("WINDOWS_BUILD_DIR" in os.environ, "needs a Windows build")
+class UnderWine(Player):
+    def test_a_short_evening(self):
+        # A Windows of its own, as new as its user.
+        wine = {"WINEPREFIX": str(self.folder / "wine"), "WINEDEBUG": "-all", "PATH": os.environ["PATH"],
+                "USER": "player", "HOME": str(self.folder)}
+        self.addCleanup(subprocess.run, ["wineserver", "--wait"], env=wine)
+        self.addCleanup(subprocess.run, ["wineserver", "--kill"], env=wine)
+        subprocess.run(["wineboot", "--init"], env=wine, check=True, stderr=subprocess.DEVNULL)
+        subprocess.run(["wineserver", "--wait"], env=wine, check=True)
+        (roaming,) = self.folder.glob("wine/drive_c/users/*/AppData/Roaming")
+        self.data = roaming / "morvek"
+        self.settings = self.data / "settings.toml"
+        self.command = ["wine", Path(os.environ["WINDOWS_BUILD_DIR"]).resolve() / "bin" / "morvek.exe"]
+        self.fill_library(f"Z:{self.folder / 'games'}".replace("/", "\\"))
+        self.arrive(**wine)
+
+        self.play("Coins", resolution=3)
+        self.expect_coins(1)
+        self.change_resolution_and_key_of_a()
+        self.expect_coins(1)
+        self.earn_coin("p", 2)
+        self.do("key F5", "saved the state to ")
+        self.earn_coin("p", 3)
+        self.do("key F8", "loaded the state from ")
+        self.expect_coins(2)
         friend = self.host_a_friend()
         self.end_with_another_game()
         friend.quit()
