@@ -3,6 +3,7 @@
 
 #include "core/kernel/calls.h"
 
+#include "core/kernel/shared_block.h"
 #include "core/services/mapped_blocks.h"
 #include "core/system.h"
 
@@ -26,19 +27,6 @@ void map_range(memory::Memory& memory, u32 address, u32 physical_address, u32 si
                memory::MemoryState state) {
     const u32 allowed = permissions & (memory::permission::write | memory::permission::execute);
     memory.map_physical(address, physical_address, size, allowed | memory::permission::read, state);
-}
-
-/// The parts of the regions that lie in a range, in ascending order.
-std::vector<memory::MemoryRegion> mapped_runs(const memory::Memory& memory, u32 address, u32 size) {
-    std::vector<memory::MemoryRegion> runs;
-    for (const auto& [base, region] : memory.regions) {
-        const u32 start = std::max(base, address);
-        const u64 end = std::min(region.end(), u64{address} + size);
-        if (start >= end) continue;
-        runs.push_back({start, static_cast<u32>(end - start), region.physical_address + (start - base),
-                        region.permissions, region.state});
-    }
-    return runs;
 }
 
 void free_memory(memory::Memory& memory, u32 address, u32 size) {
@@ -99,22 +87,9 @@ ResultCode alias_memory(memory::Memory& memory, u32 address, u32 source, u32 siz
     return svc_result::success;
 }
 
-/// Whether the block's first page is what the title sees at the address.
-bool begins_at(const memory::Memory& memory, const SharedMemory& block, u32 address) {
-    const memory::MemoryRegion* region = find_region(memory, address);
-    return region && region->physical_address + (address - region->base) == block.physical_address;
-}
-
-/// A block that was made over the title's own memory may span several allocations.
 void map_block(memory::Memory& memory, const SharedMemory& block, u32 address, u32 permissions) {
-    const bool follows_creator = block.address != 0 && begins_at(memory, block, block.address) &&
-                                 memory.is_range_mapped(block.address, block.size);
-    const auto runs =
-        follows_creator
-            ? mapped_runs(memory, block.address, block.size)
-            : std::vector<memory::MemoryRegion>{{block.address, block.size, block.physical_address}};
-    for (const memory::MemoryRegion& run : runs)
-        map_range(memory, address + (run.base - block.address), run.physical_address, run.size, permissions,
+    for (const BlockRun& run : block_runs(memory, block, 0, block.size))
+        map_range(memory, address + run.offset, run.physical_address, run.size, permissions,
                   memory::MemoryState::Shared);
 }
 

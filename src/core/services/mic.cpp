@@ -8,6 +8,7 @@
 #include "base/sat.h"
 #include "core/gpu_view.h"
 #include "core/ipc/answers.h"
+#include "core/kernel/shared_block.h"
 #include "memory/gpu_addresses.h"
 
 #include "core/system.h"
@@ -60,31 +61,32 @@ std::vector<u8> record(System& system, const MicSampling& sampling, size_t count
     return bytes;
 }
 
-/// As much of the title's block as the service may write to; empty without one.
-struct Block {
-    u32 physical_address = 0, size = 0;
-};
+/// Null while the title has given none.
+const SharedMemory* block_of(const System& system) {
+    const auto id = system.mic.shared_memory;
+    return id ? system.kernel.objects.get<SharedMemory>(*id) : nullptr;
+}
 
-Block block_of(const System& system) {
-    const MicState& mic = system.mic;
-    const auto* block =
-        mic.shared_memory ? system.kernel.objects.get<SharedMemory>(*mic.shared_memory) : nullptr;
-    return block ? Block{block->physical_address, std::min(block->size, mic.shared_memory_size)} : Block{};
+/// As much of the block as the service may write to.
+u32 usable_size(const System& system) {
+    const SharedMemory* block = block_of(system);
+    return block ? std::min(block->size, system.mic.shared_memory_size) : 0;
 }
 
 /// Nothing is written unless all of it fits.
 void write_to_block(System& system, u64 offset, std::span<const u8> bytes) {
-    const Block block = block_of(system);
-    if (bytes.empty() || offset + bytes.size() > block.size) return;
-    const u32 address = block.physical_address + static_cast<u32>(offset);
-    write_back_drawn(system, memory::to_virtual_address(address, system.kernel.linear_base), bytes.size());
-    write_physical(system.memory, address, bytes);
+    const SharedMemory* block = block_of(system);
+    if (!block || offset + bytes.size() > usable_size(system)) return;
+    for (const BlockRun& run : block_runs(system.memory, *block, offset, bytes.size()))
+        write_back_drawn(system, memory::to_virtual_address(run.physical_address, system.kernel.linear_base),
+                         run.size);
+    write_block(system.memory, *block, offset, bytes);
 }
 
 void report_position(System& system, const MicSampling& sampling) {
     const auto word = std::bit_cast<std::array<u8, 4>>(sampling.offset + sampling.position);
-    const u32 block_size = block_of(system).size;
-    if (block_size >= word.size()) write_to_block(system, block_size - word.size(), word);
+    const u32 end = usable_size(system);
+    if (end >= word.size()) write_to_block(system, end - word.size(), word);
 }
 
 /// Says whether the buffer's end was reached.

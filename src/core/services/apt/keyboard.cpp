@@ -8,6 +8,7 @@
 #include "base/bytes.h"
 #include "base/log/log.h"
 #include "base/text.h"
+#include "core/kernel/shared_block.h"
 #include "core/services/apt/apt.h"
 
 #include "core/system.h"
@@ -25,6 +26,8 @@ constexpr u32 initial_text_offset = 0x120, result = 0x138, text_offset = 0x144, 
 } // namespace field
 constexpr size_t label_units = 17, hint_units = 65;
 constexpr u64 max_length_without_memory = 64;
+/// The configuration counts in 16 bits, while a block may claim any size.
+constexpr u64 max_initial_units = 0x10000;
 
 /// Up to the first zero unit.
 std::string decode_text(const u8* bytes, size_t max_units) {
@@ -58,9 +61,8 @@ u64 units_that_fit(const SharedMemory& block) {
 std::string read_initial_text(const memory::Memory& memory, const SharedMemory& block, u32 offset,
                               u64 max_length) {
     if (offset >= block.size) return {};
-    const u64 units = std::min<u64>((block.size - offset) / 2, max_length + 1);
-    const u8* bytes = memory.physical.host_pointer(block.physical_address + offset, 2 * units);
-    return bytes ? decode_text(bytes, units) : "";
+    const u64 units = std::min({u64{block.size - offset} / 2, max_length + 1, max_initial_units});
+    return decode_text(read_block(memory, block, offset, 2 * units).data(), units);
 }
 
 KeyboardRequest read_request(const memory::Memory& memory, const std::vector<u8>& config,
@@ -125,8 +127,8 @@ void keyboard_applet_answer(System& system, std::string_view text, size_t button
     units = units.substr(0, request.max_length);
     if (const SharedMemory* block = find_block(system.kernel, text_memory)) {
         units = units.substr(0, units_that_fit(*block));
-        write_physical(system.memory, block->physical_address,
-                       {reinterpret_cast<const u8*>(units.c_str()), 2 * (units.size() + 1)});
+        write_block(system.memory, *block, 0,
+                    {reinterpret_cast<const u8*>(units.c_str()), 2 * (units.size() + 1)});
     }
 
     button = std::min(button, request.buttons.size() - 1);

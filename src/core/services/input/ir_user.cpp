@@ -6,6 +6,7 @@
 
 #include "base/log/log.h"
 #include "core/ipc/answers.h"
+#include "core/kernel/shared_block.h"
 #include "core/services/input/input_ring.h"
 
 #include "core/system.h"
@@ -39,25 +40,22 @@ class Block {
 public:
     explicit Block(System& system) : memory(system.memory) {
         const auto id = system.ir_user.shared_memory;
-        if (const auto* block = id ? system.kernel.objects.get<SharedMemory>(*id) : nullptr) {
-            start = block->physical_address;
-            size = block->size;
-        }
+        if (const auto* found = id ? system.kernel.objects.get<SharedMemory>(*id) : nullptr) block = *found;
     }
 
     template <class T> void write(u64 offset, const T& value) const {
-        if (offset + sizeof value <= size) write_record(memory, start + static_cast<u32>(offset), value);
+        static_assert(std::has_unique_object_representations_v<T>, "padding would reach the title");
+        write_block(memory, block, offset, std::bit_cast<std::array<u8, sizeof value>>(value));
     }
 
     template <class T> T read(u64 offset) const {
-        if (offset + sizeof(T) > size) return {};
-        const u8* bytes = memory.physical.host_pointer(start + static_cast<u32>(offset), sizeof(T));
-        return bytes ? base::load<T>(bytes) : T{};
+        return base::load<T>(read_block(memory, block, offset, sizeof(T)).data());
     }
 
 private:
     memory::Memory& memory;
-    u32 start = 0, size = 0;
+    /// Of no bytes while the title has given none.
+    SharedMemory block;
 };
 
 /// Where a packet lies in the data behind the slots.
