@@ -55,6 +55,12 @@ TEST_CASE("a mapping at a region's base leaves the rest of that region") {
           MemoryInfo{heap + page_size, 2 * page_size, 3, MemoryState::Private});
 }
 
+TEST_CASE("no region reaches past the address space") {
+    Memory memory;
+    memory.map_physical(0xFFFFF000, vram_base, 2 * page_size, permission::read, MemoryState::Code);
+    CHECK(memory.query(0xFFFFF000).size == page_size);
+}
+
 TEST_CASE("a page mapped again keeps nothing of its old mapping") {
     Memory memory = memory_with_heap(2);
     const LogCapture log;
