@@ -356,6 +356,19 @@ TEST_CASE("data reaches the bindings that want it, from the network's own statio
     CHECK(radio.read_words(buffer_at, 2) == Words{0x05040302, 0x0706});
 }
 
+TEST_CASE("a client cannot speak under another node's number") {
+    Radio radio;
+    const Station second(radio.room), third(radio.room);
+    radio.host(4);
+    radio.admit(second);
+    radio.admit(third);
+    const Handle only_node_3 = radio.bind(1, 7, 3);
+    radio.hear(second, Data{network_id, 7, 3, 1, {1}});
+    CHECK_FALSE(radio.take_signal(only_node_3));
+    radio.hear(third, Data{network_id, 7, 3, 1, {1}});
+    CHECK(radio.take_signal(only_node_3));
+}
+
 TEST_CASE("data goes to one node or to all, and not from a spectator") {
     Radio radio;
     const Station host(radio.room), bystander(radio.room);

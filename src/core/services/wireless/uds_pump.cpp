@@ -128,9 +128,16 @@ void on_leave(System& system, MacAddress sender) {
     leave_network(system, StatusReason::network_ended);
 }
 
+/// The room vouches for an address, but not for the number that the title is told. Only the host, which gives
+/// the numbers out, is taken at its word.
+bool may_speak_as(const UdsState& uds, const MacAddress& sender, u16 node_id) {
+    const Peer* peer = find_station(uds.peers, sender);
+    return is_host(uds, sender) || (peer && peer->node_id == node_id);
+}
+
 void on_data(System& system, const MacAddress& sender, const wireless::Data& data) {
     UdsState& uds = system.uds;
-    if (!is_connected(uds) || !(is_host(uds, sender) || find_station(uds.peers, sender))) return;
+    if (!is_connected(uds) || !may_speak_as(uds, sender, data.from)) return;
     if (data.network_id != network_id_of(uds.network)) return;
     if (data.to != every_node && data.to != uds.connection.node_id) return;
     // No console sends more. Such a packet could not be pulled, and would hold up all behind it.
