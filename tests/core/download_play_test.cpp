@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "core/services/wireless/dlp_guest.h"
+#include "core/state/save_state.h"
 #include "support/bare_console.h"
 #include "support/fake_room.h"
 #include "support/log_capture.h"
@@ -161,6 +162,33 @@ TEST_CASE("the child goes out eight pieces a step, and the passphrase once all a
     CHECK(std::get<DlpBegin>(guest.heard().at(0)).passphrase == counting_bytes(9));
     CHECK(host.state() == 9);
     CHECK(host.guest_state(2)[0] == 0x09010002);
+}
+
+TEST_CASE("a guest gets the whole child although its host goes back to a saved state meanwhile") {
+    Host host(1);
+    std::vector<u8> child(20 * 32768);
+    for (size_t i = 0; i < child.size(); ++i) child[i] = u8(i % 251);
+    host.have_child(0);
+    REQUIRE(base::write_file(*host.system.config.dlp_child_file, child));
+    DlpGuest guest(host.room.join());
+    const auto step = [&] {
+        uds_pump(host.system);
+        dlp_tick(host.system);
+        dlp_guest_poll(guest, {});
+    };
+    dlp_guest_join(guest, host.mac, {}, false);
+    step();
+    host.ask({0x00070000});
+    step();
+    step();
+    const std::vector<u8> state = *save_state(host.system, StateRegions::compressed);
+    step();
+    REQUIRE(guest.session->buffer.size() == 16 * 32768);
+
+    REQUIRE(load_state(host.system, state));
+    for (u32 i = 0; i < 3; ++i) step();
+    CHECK(host.state() == 8);
+    CHECK(guest.session->buffer == child);
 }
 
 TEST_CASE("a slow line holds the pieces back, and leaving the room lets the guests go") {

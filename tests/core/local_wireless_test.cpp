@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
+#include "core/state/save_state.h"
 #include "support/bare_console.h"
 #include "support/fake_room.h"
 #include "support/log_capture.h"
@@ -275,6 +276,12 @@ TEST_CASE("a client follows its host's list, and is told however the network end
     }
     SUBCASE("the host is killed") {
         radio.room.drop(host.mac);
+    }
+    SUBCASE("a state is loaded whose host has gone since") {
+        const Bytes state = *save_state(radio.system, StateRegions::compressed);
+        radio.room.drop(host.mac);
+        uds_pump(radio.system);
+        REQUIRE(load_state(radio.system, state));
     }
     SUBCASE("the room closes") {
         radio.room.close();

@@ -150,4 +150,8 @@ RoomArrivals link_drain(const RoomLink& link) {
     });
 }
 
+void link_repeat_members(const RoomLink& link) {
+    link.client->has_news = true;
+}
+
 } // namespace core

@@ -91,4 +91,8 @@ u64 link_unsent(const RoomLink& link);
 
 RoomArrivals link_drain(const RoomLink& link);
 
+/// The next `link_drain` gives the list of members even if nothing has come, for whoever has just learned of
+/// stations that may be gone.
+void link_repeat_members(const RoomLink& link);
+
 } // namespace core

@@ -1,6 +1,7 @@
 #include "core/state/machine_state.h"
 
 #include "core/gpu_view.h"
+#include "core/room/client.h"
 
 #include "core/system.h"
 
@@ -85,6 +86,8 @@ void restore_machine_state(System& system, MachineState state) {
     restore_memory_map(system.memory, std::move(state.memory_map));
     restore_parts(system, state.parts);
     update_host_sources(system);
+    // The consoles that the state plays with may have left the room since.
+    if (system.room_link) link_repeat_members(*system.room_link);
     if (auto& code = system.recompiled.registry) rebind_recompiled_code(*code, system.modules, system.memory);
     restore_snapshot(system.gpu, state.gpu);
     restore_run_state(system, state.run_state);

@@ -119,8 +119,8 @@ void dlp_guest_join(DlpGuest& guest, const MacAddress& host, std::vector<u8> nod
     dlp_guest_leave(guest);
     guest.session = DlpSession{.host = host, .has_child = has_child};
     tell_host(guest, wireless::DlpJoin{std::move(node)});
-    // An offer outlasts its host by some seconds, so the next poll must look at who is still there.
-    guest.link.client->has_news = true;
+    // An offer outlasts its host by some seconds.
+    link_repeat_members(guest.link);
 }
 
 void dlp_guest_leave(DlpGuest& guest) {
