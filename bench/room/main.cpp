@@ -6,6 +6,7 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
+#include "base/machine.h"
 #include "core/room/server.h"
 #include "core/services/wireless/dlp_guest.h"
 #include "support/bare_console.h"
@@ -178,6 +179,7 @@ void measure_idle_pump() {
 } // namespace
 
 int main() {
+    base::keep_freed_memory();
     compare_relaying();
     measure_download();
     measure_idle_pump();

@@ -12,6 +12,7 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
+#include "base/zeroed_memory.h"
 
 namespace base {
 namespace {
@@ -36,6 +37,8 @@ template <class Bytes> Result<Bytes> read_all(const std::filesystem::path& path)
     size_t filled = 0;
     for (size_t room = unknown ? 4096 : expected + 1; filled == bytes.size(); room *= 2) {
         try {
+            bytes.reserve(room);
+            prefer_large_pages({reinterpret_cast<u8*>(bytes.data()), room});
             bytes.resize(room);
         } catch (const std::exception&) {
             return Error{"out of memory"};

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
+#include "base/zeroed_memory.h"
 
 namespace core {
 namespace {
@@ -48,7 +49,10 @@ void on_piece(DlpGuest& guest, const wireless::DlpPiece& piece) {
     if (!is<dlp_state::Downloading>(session) || piece.total > max_dlp_child_size ||
         piece.offset != buffer.size())
         return;
-    if (buffer.empty()) buffer.reserve(piece.total);
+    if (buffer.empty()) {
+        buffer.reserve(piece.total);
+        base::prefer_large_pages({buffer.data(), buffer.capacity()});
+    }
     buffer.insert(buffer.end(), piece.data.begin(), piece.data.end());
     if (buffer.size() < piece.total) {
         session.state = dlp_state::Downloading{buffer.size(), piece.total};
