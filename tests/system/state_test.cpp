@@ -137,6 +137,13 @@ TEST_CASE_FIXTURE(TwoConsoles, "a capture fills the buffers that it is handed, w
     CHECK(state.regions[1]->size() == memory::vram_size);
 }
 
+TEST_CASE("a console that waits in loops stays in step with the peer that has its state") {
+    const auto here = boot_title("polling"), there = boot_title("polling");
+    run_frame(*here);
+    REQUIRE(load_raw_parts_state(*there, *capture_raw_parts_state(*here)));
+    CHECK(play_frames(*there, 5) == play_frames(*here, 5));
+}
+
 TEST_CASE("an open file finds its image again, and no other in its place") {
     const LogCapture log;
     const TempFolder data;

@@ -28,7 +28,8 @@ struct RawPartsState {
     std::array<std::shared_ptr<const std::vector<u8>>, state_region_count> regions;
 };
 
-/// Buffers of the right size are filled on several cores; any other is replaced.
+/// Buffers of the right size are filled on several cores; any other is replaced. From here this console and
+/// one that loads the state run alike, to the cycle.
 base::Result<RawPartsState> capture_raw_parts_state(System& system,
                                                     std::optional<RegionBuffers> reusable = {});
 
