@@ -5,6 +5,7 @@
 
 #include "support/bare_console.h"
 #include "support/fake_renderer.h"
+#include "support/fake_room.h"
 #include "support/log_capture.h"
 
 using namespace core;
@@ -308,6 +309,19 @@ TEST_CASE(
         }
         CHECK(console.read_bytes(buffer, 12) == untouched);
     }
+}
+
+TEST_CASE("an AAC frame that holds further frames gives one, and does not hold up those behind it") {
+    MediaConsole console;
+    constexpr u32 linear = 0x14000000, fcram = 0x20000000;
+    console.memory.map_physical(linear, fcram, 0x1000, memory::permission::read_write,
+                                memory::MemoryState::Continuous);
+    const std::string silence = "01182007 ", frame = "FFF15040017FFC " + silence;
+    const Bytes stream = from_hex("FFF15040027FFC " + silence + silence + silence + frame + frame);
+    console.write_bytes(linear, stream);
+    const LogCapture log;
+    CHECK(ask_decoder(console, {0x00010001, 0, fcram, u32(stream.size())}).at(7) == 3 * 1024);
+    CHECK_FALSE(log.has("did not decode"));
 }
 
 TEST_CASE(
