@@ -95,6 +95,21 @@ void textures(Canvas& canvas) {
     }
 }
 
+/// Two levels are mixed, whose texels differ in size and in color where they meet the border.
+void borders_between_levels(Canvas& canvas) {
+    constexpr u32 border = 0x1100;
+    std::vector<u32> texels(16 * 16, pack_color(255, 0, 0, 255));
+    texels.resize(texels.size() + 8 * 8, pack_color(0, 255, 0, 255));
+    canvas.set_texture(0, 16, 16, texels, border | trilinear);
+    canvas.registers[reg::texture_unit[0]] = 0xFFFF0000;
+    // The texture is enlarged fourfold; this bias leads half-way to its second level.
+    canvas.registers[reg::texture_unit[0] + 3] |= 640;
+    canvas.set_stage(0, replace, 3);
+    Vertices quad = flat_quad(-1, -1, 1, 1);
+    for (ShadedVertex& corner : quad) corner.uv[0] = {2 * corner.uv[0][0] - 0.5f, corner.uv[0][1]};
+    draw(canvas, quad);
+}
+
 void lit_ball_in_fog(Canvas& canvas) {
     SceneRandom random(2);
     canvas.load_tables(random);
@@ -332,7 +347,7 @@ constexpr Scene scenes[] = {
     SCENE(triangles),          SCENE(edges_on_pixel_centres), SCENE(textures),       SCENE(lit_ball_in_fog),
     SCENE(procedural_bricks),  SCENE(stencil_and_blending),   SCENE(depths),         SCENE(vertex_formats),
     SCENE(arrays_that_change), SCENE(geometry_shader),        SCENE(drawn_textures), SCENE(tall_target),
-    SCENE(tables_that_change)};
+    SCENE(tables_that_change), SCENE(borders_between_levels)};
 
 void check_scene(DrawComparison& comparison, const Scene& scene) {
     const Difference difference = comparison.compare(scene.name, scene.draw);

@@ -29,7 +29,7 @@ float share_inside(vec2 uv, vec2 size, bool linear, bvec2 bordered) {
 }
 
 // A sampler can only have a few fixed border colours, so it clamps to the edge instead.
-vec4 with_border(vec4 color, TextureUnit unit, vec2 uv, vec2 size, float detail) {
+vec4 with_border(vec4 color, sampler2D image, TextureUnit unit, vec2 uv, vec2 size, float detail) {
     bvec2 bordered = equal(uvec2(bits(unit.parameters, 12u, 3u), bits(unit.parameters, 8u, 3u)),
                            uvec2(clamp_to_border));
     if (!any(bordered)) return color;
@@ -38,9 +38,14 @@ vec4 with_border(vec4 color, TextureUnit unit, vec2 uv, vec2 size, float detail)
     bool linear = bit(unit.parameters, level > 0.0 ? 2u : 1u);
     if (!bit(unit.parameters, 24u)) level = ceil(level + 0.5) - 1.0;
     size *= exp2(-floor(level));
-    float inside = mix(share_inside(uv, size, linear, bordered),
-                       share_inside(uv, size / 2.0, linear, bordered), fract(level));
-    return mix(unpackUnorm4x8(unit.border), color, inside);
+    vec4 border = unpackUnorm4x8(unit.border);
+    float inside = share_inside(uv, size, linear, bordered);
+    color = mix(border, color, inside);
+
+    // Where two levels are mixed, the smaller one's texels reach further across the edge.
+    float further = (share_inside(uv, size / 2.0, linear, bordered) - inside) * fract(level);
+    if (further != 0.0) color += further * (textureLod(image, uv, ceil(level) - unit.bias) - border);
+    return color;
 }
 
 vec4 sample_unit(sampler2D image, TextureUnit unit, vec3 coordinates) {
@@ -48,7 +53,7 @@ vec4 sample_unit(sampler2D image, TextureUnit unit, vec3 coordinates) {
     float detail = level_of_detail(coordinates, size);
     vec2 uv = coordinates.xy / coordinates.z;
     uv.y = 1.0 - uv.y; // a texture's first row lies at v = 1
-    return with_border(textureLod(image, uv, detail), unit, uv, size, detail);
+    return with_border(textureLod(image, uv, detail), image, unit, uv, size, detail);
 }
 
 // Of the three units and the procedural texture.
