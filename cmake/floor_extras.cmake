@@ -22,7 +22,7 @@ endforeach()
 
 set(shaders ${CMAKE_SOURCE_DIR}/src/display/hardware/pipelines/shaders)
 embed_files(display pass_through_shader ${shaders}/pass_through.vert)
-embed_files(display translation_head ${glsl}/head.glsl ${glsl}/blocks.glsl)
+embed_files(display translation_head ${glsl}/head.glsl)
 embed_files(display translation_placement ${glsl}/placement.glsl)
 embed_files(display interpreter_shader ${shaders}/interpreter.vert)
 embed_files(display align_quaternions_shader ${shaders}/align_quaternions.geom)

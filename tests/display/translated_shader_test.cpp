@@ -135,7 +135,10 @@ struct VertexStage : ValidatedVulkan {
     void translate_or_interpret() {
         SUBCASE("translated") {}
         SUBCASE("interpreted") {
-            interpreting = pipeline_of(interpreter_glsl());
+            // It has its outputs among its other registers.
+            std::string text = interpreter_glsl();
+            text.insert(text.rfind('}'), "for (int r = 0; r < 16; ++r) outputs[r] = registers[r];");
+            interpreting = pipeline_of(text);
         }
     }
 

@@ -1,7 +1,7 @@
 
 // Runs any vertex program from its words, until its translation is ready or when it has none. What comes
 // before this text is that of a translated shader (gpu/shader/glsl), so both compute alike: the interface,
-// the arithmetic, the stack of blocks, and `place`, which sets the position.
+// the arithmetic, and `place`, which sets the position.
 
 layout(std430, set = 0, binding = 5) readonly buffer Program {
     uint words[4096];
@@ -21,7 +21,17 @@ const uint CMP = 0x2Eu, MADI = 0x30u, MAD = 0x38u;
 const uint max_steps = 65536u;
 const uint nowhere = 0xFFFFFFFFu;
 
-vec4 inputs[16];
+// A driver may keep an array of up to 256 bytes in registers, and turn each access by a varying index into a
+// tree of branches, which takes it seconds to compile. `registers` and `stack` are too large for that.
+const uint first_output = 0u, first_temporary = 16u, first_input = 32u;
+vec4 registers[48];
+
+// The open calls, branches and loops, the innermost last. Each takes `block_size` words.
+const int max_blocks = 16;
+const int block_start = 0, block_end = 1, block_return = 2, block_is_loop = 3;
+const int block_repeats = 4, block_step = 5, block_size = 6;
+uint stack[max_blocks * block_size];
+int top; // the innermost block's first word; negative without a block
 
 uint bits(uint word, uint low, uint count) {
     return (word >> low) & ((1u << count) - 1u);
@@ -34,10 +44,8 @@ bool bit(uint word, uint index) {
 // `number` counts the instruction's sources from 0. Only a uniform can be addressed relatively.
 vec4 source(uint index, uint relative, uint descriptor, uint number) {
     vec4 value;
-    if (index < 16u) {
-        value = inputs[index];
-    } else if (index < 32u) {
-        value = temps[index - 16u];
+    if (index < 32u) {
+        value = registers[index < 16u ? first_input + index : index];
     } else {
         value = uniform_at(int(index) - 32 + ivec4(0, address)[relative]);
     }
@@ -99,14 +107,6 @@ bool operate(uint opcode, vec4 a, vec4 b, out vec4 result) {
     return true;
 }
 
-void write_register(uint index, bvec4 mask, vec4 value) {
-    if (index < 16u) {
-        outputs[index] = mix(outputs[index], value, mask);
-    } else {
-        temps[index - 16u] = mix(temps[index - 16u], value, mask);
-    }
-}
-
 void compute(uint word, uint opcode) {
     bool three_sources = opcode >= MADI;
     uint descriptor = descriptors[bits(word, 0u, three_sources ? 5u : 7u)];
@@ -128,7 +128,8 @@ void compute(uint word, uint opcode) {
     } else if (!operate(opcode, a, b, result)) {
         return;
     }
-    write_register(bits(word, three_sources ? 24u : 21u, 5u), mask, result);
+    uint destination = bits(word, three_sources ? 24u : 21u, 5u);
+    registers[destination] = mix(registers[destination], result, mask);
 }
 
 bool condition_holds(uint word, uint opcode) {
@@ -144,21 +145,34 @@ bool condition_holds(uint word, uint opcode) {
 
 // Outside any loop this only empties the stack.
 uint leave_loop(uint next) {
-    while (blocks > 0) {
-        --blocks;
-        if (block_loop[blocks]) return block_return[blocks];
+    while (top >= 0) {
+        int block = top;
+        top -= block_size;
+        if (stack[block + block_is_loop] != 0u) return stack[block + block_return];
     }
     return next;
 }
 
-void enter_loop(ivec4 integer, uint start, uint end) {
+// Gives its start. On a full stack nothing is remembered of the block.
+uint enter(uint start, uint end, uint resume, bool is_loop, ivec4 integer) {
+    if (top == (max_blocks - 1) * block_size) return start;
+    top += block_size;
+    stack[top + block_start] = start;
+    stack[top + block_end] = end;
+    stack[top + block_return] = resume;
+    stack[top + block_is_loop] = uint(is_loop);
+    stack[top + block_repeats] = uint(integer.x);
+    stack[top + block_step] = uint(integer.z);
+    return start;
+}
+
+uint enter(uint start, uint end, uint resume) {
+    return enter(start, end, resume, false, ivec4(0));
+}
+
+uint enter_loop(ivec4 integer, uint start, uint end) {
     address.z = integer.y;
-    int top = blocks;
-    enter(start, end - start, end);
-    if (blocks == top) return;
-    block_repeat[top] = uint(integer.x);
-    block_increment[top] = integer.z;
-    block_loop[top] = true;
+    return enter(start, end, end, true, integer);
 }
 
 // Gives the next instruction's index.
@@ -171,10 +185,10 @@ uint steer(uint word, uint opcode, uint next) {
     case BREAKC: return holds ? leave_loop(next) : next;
     case CALL:
     case CALLC:
-    case CALLU: return holds ? enter(target, count, next) : next;
+    case CALLU: return holds ? enter(target, target + count, next) : next;
     case IFU:
-    case IFC: return enter(holds ? next : target, holds ? max(target, next) - next : count, target + count);
-    case LOOP: enter_loop(integers[bits(word, 22u, 2u)], next, target + 1u); return next;
+    case IFC: return enter(holds ? next : target, holds ? max(target, next) : target + count, target + count);
+    case LOOP: return enter_loop(integers[bits(word, 22u, 2u)], next, target + 1u);
     case JMPC:
     case JMPU: return holds ? target : next;
     default: return next;
@@ -182,15 +196,14 @@ uint steer(uint word, uint opcode, uint next) {
 }
 
 uint close_finished_blocks(uint pc) {
-    while (blocks > 0 && pc == block_end[blocks - 1]) {
-        int top = blocks - 1;
-        address.z += block_increment[top];
-        if (block_repeat[top] == 0u) {
-            pc = block_return[top];
-            --blocks;
+    while (top >= 0 && pc == stack[top + block_end]) {
+        address.z += int(stack[top + block_step]);
+        if (stack[top + block_repeats] == 0u) {
+            pc = stack[top + block_return];
+            top -= block_size;
         } else {
-            --block_repeat[top];
-            pc = block_start[top];
+            --stack[top + block_repeats];
+            pc = stack[top + block_start];
         }
     }
     return pc;
@@ -212,8 +225,8 @@ void run() {
 
 float output_slot(int slot, float unmapped) {
     uint semantic = semantics[slot];
-    if (semantic >= 64u) return semantic == 0xFFFFFFFFu ? unmapped : 0.0;
-    return outputs[semantic / 4u][semantic % 4u];
+    float value = registers[first_output + semantic / 4u % 16u][semantic % 4u];
+    return semantic < 64u ? value : semantic == 0xFFFFFFFFu ? unmapped : 0.0;
 }
 
 vec4 output_slots(int first, float unmapped) {
@@ -223,13 +236,13 @@ vec4 output_slots(int first, float unmapped) {
 
 void main() {
     for (uint r = 0u; r < 16u; ++r) {
-        inputs[r] = input_register(r);
-        temps[r] = vec4(0.0, 0.0, 0.0, 1.0);
-        outputs[r] = vec4(0.0);
+        registers[first_input + r] = input_register(r);
+        registers[first_temporary + r] = vec4(0.0, 0.0, 0.0, 1.0);
+        registers[first_output + r] = vec4(0.0);
     }
     address = ivec3(0);
     condition = bvec2(false);
-    blocks = 0;
+    top = -block_size;
     run();
 
     vec4 position = output_slots(0, 0.0);
