@@ -155,6 +155,32 @@ TEST_CASE_FIXTURE(Pipelines,
     CHECK(compiles() == 2);
 }
 
+TEST_CASE_FIXTURE(Pipelines,
+                  "a title that changes its state faster than it is compiled leaves a bounded queue") {
+    restart();
+    constexpr u32 states = 3 * max_unfinished_builds;
+    const auto find = [&](u32 state) {
+        return *store->find_pipeline({.fragment_words = {.buffer_update = state, .alpha_test = 1}}, false);
+    };
+    // Every build stays unfinished for as long as nothing is installed.
+    device->cache_control = false;
+    const VkPipeline fallback = find(0);
+    for (u32 state = 1; state < states; ++state) find(state);
+    const auto built = [&] { return log.count("while drawing went on"); };
+    REQUIRE(eventually([&] { return built() >= max_unfinished_builds; }));
+    const gpu::ShaderUnit unit = unit_with_program(assemble_shader("Mov o0 v0; End"));
+    const long holders = unit.program_info.use_count();
+    store->find_vertex_program(unit, {});
+    CHECK(unit.program_info.use_count() == holders);
+    CHECK(built() == max_unfinished_builds);
+
+    // What had to wait is asked for by a later draw.
+    CHECK(eventually([&] {
+        store->install_compiled_programs();
+        return store->find_vertex_program(unit, {}).module && find(states - 1) != fallback;
+    }));
+}
+
 TEST_CASE_FIXTURE(Pipelines, "generic pipelines are built ahead where blending is dynamic") {
     device->dynamic_blend = true;
     for (const u32 expected : {16, 32}) {

@@ -32,6 +32,9 @@ public:
     /// False when the system gave none; then no job is ever done.
     bool has_threads() const { return !threads.empty(); }
 
+    /// Jobs whose results were not taken yet.
+    u64 unfinished() const { return queued; }
+
     /// Programs come first, in their order. Pipelines come last, the newest first: it is the likeliest to be
     /// drawn with again.
     void queue(BuildJob job);
@@ -49,7 +52,7 @@ private:
 
     const Work work;
     base::Channel<BuildResult> results;
-    u64 queued = 0; ///< jobs whose results were not taken yet
+    u64 queued = 0;
 
     std::mutex mutex;
     std::condition_variable wake;

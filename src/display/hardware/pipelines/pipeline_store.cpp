@@ -101,6 +101,7 @@ VertexProgram PipelineStore::find_vertex_program(const gpu::ShaderUnit& unit,
     if (!settings.translate_programs) return interpreted;
     const ProgramKey key{gpu::program_identity(unit), unit.entry_point, outputs};
     if (last_program && last_program->first == key) return last_program->second;
+    if (is_behind() && !programs.contains(key)) return being_translated;
 
     const auto [entry, is_new] =
         programs.try_emplace(key, unit.program_info ? being_translated : interpreted);
@@ -151,7 +152,7 @@ base::Result<VkPipeline> PipelineStore::get_pipeline_now(const PipelineKey& key)
 base::Result<VkPipeline> PipelineStore::find_pipeline(const PipelineKey& key, bool program_building) {
     if (settings.generic_shaders) return get_pipeline_now(generic_key(key));
     if (const VkPipeline known = known_pipeline(key)) return known;
-    if (!program_building && !pending_keys.contains(key)) {
+    if (!program_building && !is_behind() && !pending_keys.contains(key)) {
         request_pipeline(key);
         if (const VkPipeline ready = known_pipeline(key)) return ready;
     }

@@ -25,6 +25,9 @@ struct VertexProgram {
     bool building = false;                  ///< its translation is under way
 };
 
+/// With so many builds under way no draw asks for another: each waiting translation holds its whole program.
+inline constexpr u64 max_unfinished_builds = 512;
+
 class PipelineStore {
 public:
     /// Without a path the pipelines are not kept.
@@ -55,6 +58,7 @@ private:
                   Owned<VkPipelineCache> loaded, std::optional<std::filesystem::path> path);
 
     void save_cache() const;
+    bool is_behind() const { return workers->unfinished() >= max_unfinished_builds; }
     void schedule_build(BuildJob job);
     void install_program(BuildResult result);
     VertexProgram load_translation(base::Result<std::vector<u32>> spirv);
