@@ -160,6 +160,53 @@ TEST_CASE_FIXTURE(Spy, "a title that uses ever new buffers and textures does not
     CHECK(tally.allocations == 0);
 }
 
+TEST_CASE_FIXTURE(Spy, "buffers that a title transfers into and never reads do not pile up either") {
+    TwinScenes scenes(1, device);
+    constexpr u32 rounds = 1400, first = 0x10000;
+    constexpr VramBuffer input{0, 8, 8};
+    scenes.both([&](WatchedScene& scene) {
+        scene.aim_at(input);
+        scene.paint_all(red);
+        for (u32 round = 0; round < rounds; ++round) scene.transfer(input, {first + round * 0x100, 8, 8});
+    });
+    CHECK(tally.allocations < 1100);
+    CHECK(scenes.first_difference(first, 0x1000) == -1);
+}
+
+TEST_CASE_FIXTURE(Spy, "a GPU with little memory of its own draws a frame at the highest resolution") {
+    device->properties.deviceType = VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU;
+    device->memory.memoryHeaps[0].size = 256 << 20;
+    TwinScenes scenes(8, device);
+    scenes.hardware.aim_at({0, 240, 400});
+    scenes.hardware.registers[reg::depth_color_mask] |= 0x1041;
+    scenes.hardware.paint({0, 1, 0, 1}, red);
+}
+
+TEST_CASE_FIXTURE(Spy, "a drawn buffer that is sampled in ever new sizes does not fill the GPU's memory") {
+    // Its images claim 64 MiB each, and touch hardly any of it.
+    device->vk.vkGetImageMemoryRequirements = [](VkDevice on, VkImage image, VkMemoryRequirements* needs) {
+        real.vkGetImageMemoryRequirements(on, image, needs);
+        needs->size = 64 << 20;
+    };
+    device->memory.memoryHeaps[0].size = u64{2} << 30;
+    TwinScenes scenes(1, device);
+    int most_images = 0;
+    scenes.both([&](WatchedScene& scene) {
+        scene.aim_at({0, 8, 320});
+        scene.paint_all(red);
+        for (u32 rows = 8; rows <= 320; rows += 8) {
+            scene.aim_at({0x10000, 8, 320});
+            scene.sample({0, 8, rows});
+            scene.paint({0, 8, rows - 8, rows}, 0);
+            most_images = std::max(most_images, tally.images);
+        }
+    });
+    CHECK(most_images < 40);
+    CHECK(scenes.first_difference(0x10000, 8 * 320 * 4) == -1);
+    scenes.expected_failures = scenes.log.count("more than the GPU takes, drawing in software") +
+                               scenes.log.count("more than the GPU takes, shading on the CPU");
+}
+
 TEST_CASE_FIXTURE(Spy, "images share blocks of memory without overlapping, and give them back") {
     display::ImageMemory memory(*device);
     std::vector<std::pair<display::ImageMemory::Piece, display::Owned<VkImage>>> images;

@@ -48,7 +48,7 @@ public:
 
     gpu::SurfaceBindings bind_textures(GpuMemoryView& view, const gpu::Registers& registers) override {
         // A submission that fails here has lost the GPU, which the draw itself reports.
-        if (!make_room()) return {};
+        if (!make_room(view)) return {};
         return parts.drawn_textures.bind_texture_surfaces(view, registers);
     }
 
@@ -73,12 +73,12 @@ public:
     }
 
     base::Result<void> fill(gpu::GuestRange range, std::span<const u8> filled) override {
-        TRY(make_room());
+        TRY(submit_if_crowded());
         return gpu_memory_fill(parts, guest_bytes(range), filled);
     }
 
     base::Result<bool> transfer(GpuMemoryView& view, const gpu::DisplayTransfer& transfer) override {
-        TRY(make_room());
+        TRY(make_room(view));
         return transfer_surfaces(parts, view, transfer);
     }
 
@@ -103,11 +103,18 @@ public:
     }
 
 private:
+    base::Result<void> submit_if_crowded() {
+        if (parts.submissions.crowded() || lost()) return parts.submissions.submit_commands();
+        return {};
+    }
+
     /// Between two operations, when nobody holds a surface, an image or a range of the ring.
-    base::Result<void> make_room() {
-        Submissions& submissions = parts.submissions;
-        if (submissions.crowded() || lost()) TRY(submissions.submit_commands());
-        if (std::exchange(trimmed_batch, submissions.serial()) == submissions.serial()) return {};
+    base::Result<void> make_room(GpuMemoryView& view) {
+        TRY(submit_if_crowded());
+        const u64 batch = parts.submissions.serial();
+        if (std::exchange(trimmed_batch, batch) == batch) return {};
+        // After a failure they stay as they are, and whoever needs their bytes reports it.
+        (void)parts.coherence.write_back_surfaces(view, parts.surfaces.abandoned());
         parts.surfaces.trim();
         parts.drawn_textures.trim();
         parts.textures.trim();

@@ -34,10 +34,11 @@ struct RendererSettings {
     u64 uniform_alignment = 16;
     u64 storage_alignment = 16;
 
-    /// The bytes and the number of images that a texture pack may keep on the GPU. Surfaces get as many
-    /// bytes.
+    /// The bytes and the number of images that a texture pack may keep on the GPU.
     u64 memory_budget = 0;
     u64 allocation_budget = 0;
+    /// The bytes that surfaces may take, and as many again for the textures that are copied from them.
+    u64 surface_budget = 0;
 
     bool float_depth() const { return depth_format == VK_FORMAT_D32_SFLOAT_S8_UINT; }
 };

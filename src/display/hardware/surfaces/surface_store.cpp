@@ -8,6 +8,8 @@ namespace {
 constexpr size_t comfortable_count = 256;
 /// Every look-up walks them all, so with more than this many none may rest.
 constexpr size_t crowded_count = 1024;
+/// Each may hold three buffers, and many drivers allow only 4,096 allocations.
+constexpr size_t max_count = 1200;
 
 ImageShape main_shape(const SurfaceLayout& layout, const RendererSettings& settings) {
     const u32 width = layout.width * settings.scale, height = layout.height * settings.scale;
@@ -56,8 +58,8 @@ base::Result<Surface*> SurfaceStore::find_or_create(const SurfaceLayout& layout)
         touch(*known);
         return known;
     }
-    const bool fits =
-        layout.bytes().end <= u64{1} << 32 && total_bytes + image_bytes(layout) <= settings.memory_budget;
+    const bool fits = surfaces.size() < max_count && layout.bytes().end <= u64{1} << 32 &&
+                      total_bytes + image_bytes(layout) <= settings.surface_budget;
     if (!fits) return base::fail("a buffer of {}x{} is more than the GPU takes", layout.width, layout.height);
 
     auto surface = std::make_unique<Surface>(Surface{.layout = layout});
@@ -104,12 +106,24 @@ SurfacePart SurfaceStore::find_target_surface(const SurfaceLayout& picture, bool
     return best;
 }
 
+bool SurfaceStore::crowded() const {
+    return surfaces.size() > crowded_count || total_bytes > settings.surface_budget / 4 * 3;
+}
+
+std::vector<Surface*> SurfaceStore::abandoned() const {
+    std::vector<Surface*> found;
+    if (!crowded()) return found;
+    for (const auto& surface : surfaces) {
+        if (!surface->written.empty() && submissions.serial() - surface->last_used > max_idle_batches)
+            found.push_back(surface.get());
+    }
+    return found;
+}
+
 void SurfaceStore::trim() {
-    const auto short_of_room = [&](size_t max_count, u64 max_bytes) {
-        return surfaces.size() > max_count || total_bytes > max_bytes;
-    };
-    if (short_of_room(comfortable_count, settings.memory_budget / 2)) free_unused_for(max_idle_batches);
-    if (short_of_room(crowded_count, settings.memory_budget / 4 * 3)) free_unused_for(1);
+    if (surfaces.size() > comfortable_count || total_bytes > settings.surface_budget / 2)
+        free_unused_for(max_idle_batches);
+    if (crowded()) free_unused_for(1);
 }
 
 /// A surface with written rows stays: it has the only copy of them.

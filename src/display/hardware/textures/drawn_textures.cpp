@@ -86,11 +86,14 @@ base::Result<VkImageView> DrawnTextures::copy_for_unit(size_t unit, bool inbetwe
 
     const u32 scale = settings.scale;
     if (!copy.image) {
+        if (copy_bytes >= settings.surface_budget)
+            return base::fail("a buffer of {}x{} is more than the GPU takes", texture.width, texture.height);
         auto image = submissions.create_image(
             {texture.width * scale, texture.height * scale,
              VK_IMAGE_USAGE_TRANSFER_DST_BIT | VK_IMAGE_USAGE_SAMPLED_BIT | VK_IMAGE_USAGE_STORAGE_BIT});
         TRY(image);
         copy.image = std::move(*image);
+        copy_bytes += copy.image.memory->size;
     }
     if (!part.complete() && (copy.rest != rest.texels || copy.rows_held != part.rows_held().size())) {
         const auto commands = submissions.record(Work::copy);
@@ -151,11 +154,13 @@ base::Result<void> DrawnTextures::copy_depth(const SurfacePart& part, const Pict
 }
 
 void DrawnTextures::trim() {
+    const u64 max_rest = copy_bytes > settings.surface_budget / 4 * 3 ? 1 : max_idle_batches;
     for (auto entry = copies.begin(); entry != copies.end();) {
-        if (submissions.serial() - entry->second.last_used <= max_idle_batches) {
+        if (submissions.serial() - entry->second.last_used <= max_rest) {
             ++entry;
             continue;
         }
+        if (entry->second.image) copy_bytes -= entry->second.image.memory->size;
         submissions.discard(std::move(entry->second.image));
         entry = copies.erase(entry);
     }

@@ -63,6 +63,7 @@ private:
 
     std::array<BoundSurface, gpu::texture_unit_count> bound; ///< for the draw under way
     std::map<CopyKey, Copy> copies;
+    u64 copy_bytes = 0;
     BufferRecord depth_scratch;
 };
 
