@@ -133,7 +133,12 @@ void measure_shading_ahead(u32 draws, u32 vertices_each) {
 
     const f64 in_turn = microseconds_of([&] {
         renderer.calls.clear();
+        // As in a list.
+        scene.view.before_read = [&](GuestRange range) {
+            write_back_region(scene.gpu, scene.view, range.address, range.size);
+        };
         for (u32 k = 0; k < draws; ++k) write_register(scene.gpu, scene.view, reg::draw_arrays, 1);
+        scene.view.before_read = nullptr;
     });
     const f64 ahead = microseconds_of([&] {
         renderer.calls.clear();

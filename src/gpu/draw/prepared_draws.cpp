@@ -1,10 +1,13 @@
 #include "gpu/draw/prepared_draws.h"
 
 #include <algorithm>
-#include <condition_variable>
+#include <atomic>
+#include <chrono>
 #include <cstring>
 #include <mutex>
 #include <utility>
+
+#include <immintrin.h>
 
 #include "base/thread.h"
 #include "base/work_pool.h"
@@ -23,8 +26,12 @@ constexpr u64 max_copied_bytes = 64 << 20;
 /// it is still in the cache.
 constexpr size_t tasks_ahead_for_each_worker = 2;
 
-/// Waking a worker costs more than shading a small draw, so one task does jobs of about this many vertices.
-constexpr u32 task_weight = 512;
+/// Waking a worker can cost as much as shading several hundred vertices, so one task does jobs of about this
+/// many.
+constexpr u32 task_weight = 2048;
+
+/// About what shading a vertex takes. A worker that is not done in that time may have lost its core.
+constexpr std::chrono::nanoseconds patience_for_a_vertex{100};
 
 /// For vertices that cannot be copied in one piece.
 struct FetchedVertices {
@@ -46,6 +53,13 @@ struct UnitCopy {
                 .bool_uniforms = bool_uniforms,
                 .entry_point = entry_point,
                 .program_info = program_info};
+    }
+
+    /// As `same_shader_state` has it, for a prepared unit.
+    bool shades_like(const ShaderUnit& other) const {
+        return entry_point == other.entry_point && bool_uniforms == other.bool_uniforms &&
+               int_uniforms == other.int_uniforms && program_info->hash == other.program_info->hash &&
+               std::memcmp(&float_uniforms, &other.float_uniforms, sizeof float_uniforms) == 0;
     }
 
     std::array<Vec4, float_uniform_count> float_uniforms;
@@ -97,18 +111,18 @@ DrawJobWork gather_work(Gpu& shadow, const GpuMemoryView& view, bool indexed) {
     return fetched;
 }
 
-FetchedVertices fetch(const Registers& registers, DrawJobWork work) {
-    if (auto* fetched = std::get_if<FetchedVertices>(&work)) return std::move(*fetched);
+FetchedVertices fetch(const Registers& registers, const DrawJobWork& work) {
+    if (const auto* fetched = std::get_if<FetchedVertices>(&work)) return *fetched;
     LocatedVertices located = locate_vertices(registers, std::get<CapturedVertices>(work));
     return {fetch_vertices(located), std::move(located.positions)};
 }
 
-PreparedDrawResult prepare_draw(const DrawJobInputs& inputs, DrawJobWork work) {
+PreparedDrawResult prepare_draw(const DrawJobInputs& inputs, const DrawJobWork& work) {
     const Registers& registers = inputs.registers;
     const auto viewport = viewport_config(registers);
     if (!viewport) return {};
 
-    const FetchedVertices fetched = fetch(registers, std::move(work));
+    const FetchedVertices fetched = fetch(registers, work);
     const auto shade = [&](const ShaderUnit& geometry_unit) {
         return shade_draw_vertices(
             registers, {inputs.vertex_unit.unit(), geometry_unit, fetched.records, fetched.positions});
@@ -125,59 +139,62 @@ bool matches_prepared_draw(const DrawJobInputs& job, const Gpu& gpu, const GpuMe
     return job.write_generation == view.write_generation && job.indexed == indexed &&
            job.registers == gpu.registers &&
            std::memcmp(&job.default_attributes, &gpu.default_attributes, sizeof(InputRecord)) == 0 &&
-           same_shader_state(job.vertex_unit.unit(), gpu.vertex_unit) &&
-           (!job.geometry_unit || same_shader_state(job.geometry_unit->unit(), gpu.geometry_unit));
+           job.vertex_unit.shades_like(gpu.vertex_unit) &&
+           (!job.geometry_unit || job.geometry_unit->shades_like(gpu.geometry_unit));
 }
 
 } // namespace
 
-/// Whoever takes the work out of the slot does it: a worker, or the emulation thread.
+/// A worker does it unless the emulation thread has withdrawn it before.
 class PreparedDraws::Job {
 public:
     Job(const Gpu& shadow, const GpuMemoryView& view, bool indexed) : inputs(shadow, view, indexed) {}
 
     /// On a worker. After a failure there is no result, and the draw shades for itself.
     void run_draw_job() {
-        std::unique_lock lock(mutex);
-        if (!work) return;
-        DrawJobWork taken = *std::exchange(work, std::nullopt);
-        running = true;
-        lock.unlock();
-
-        std::optional<PreparedDrawResult> made;
-        base::run_guarded([&] { made = prepare_draw(inputs, std::move(taken)); });
-
-        lock.lock();
-        result = std::move(made);
-        running = false;
-        finished.notify_all();
+        const std::lock_guard lock(worker_inside);
+        if (!leave_waiting(State::running)) return;
+        base::run_guarded([&] { result = prepare_draw(inputs, work); });
+        state = State::done;
     }
 
+    /// Going to sleep takes longer than most jobs, and waiting for a worker without a core far longer. So a
+    /// job that is late is done a second time, here.
     std::optional<PreparedDrawResult> wait_draw_job() {
-        if (auto own = withdraw_work()) return prepare_draw(inputs, std::move(*own));
-        return wait_for_worker();
+        if (withdraw() || !is_done_soon()) return prepare_draw(inputs, work);
+        return std::move(result);
     }
 
-    std::optional<DrawJobWork> withdraw_work() {
-        const std::lock_guard lock(mutex);
-        return std::exchange(work, std::nullopt);
+    /// False when a worker has begun.
+    bool withdraw() { return leave_waiting(State::withdrawn); }
+    bool is_running() const { return state == State::running; }
+    void wait_for_worker() {
+        if (is_running()) const std::lock_guard lock(worker_inside);
     }
 
-    std::optional<PreparedDrawResult> wait_for_worker() {
-        std::unique_lock lock(mutex);
-        finished.wait(lock, [&] { return !running; });
-        return std::exchange(result, std::nullopt);
-    }
-
-    /// Both are filled before the pool hears of the job.
+    /// Both are filled before the pool hears of the job, and only read from then on.
     DrawJobInputs inputs;
-    std::optional<DrawJobWork> work;
+    DrawJobWork work;
 
 private:
-    std::mutex mutex;
-    std::condition_variable finished;
-    bool running = false;
-    std::optional<PreparedDrawResult> result;
+    enum class State : u32 { waiting, running, done, withdrawn };
+
+    bool leave_waiting(State next) {
+        State expected = State::waiting;
+        return state.compare_exchange_strong(expected, next);
+    }
+
+    bool is_done_soon() const {
+        using Clock = std::chrono::steady_clock;
+        if (!is_running()) return true;
+        const auto deadline = Clock::now() + inputs.registers[reg::vertex_count] * patience_for_a_vertex;
+        while (is_running() && Clock::now() < deadline) _mm_pause();
+        return !is_running();
+    }
+
+    std::mutex worker_inside;
+    std::atomic<State> state = State::waiting;
+    std::optional<PreparedDrawResult> result; ///< the worker's until it is done
 };
 
 PreparedDraws::PreparedDraws(Gpu& owner) : gpu(owner) {
@@ -187,7 +204,7 @@ PreparedDraws::PreparedDraws(Gpu& owner) : gpu(owner) {
 PreparedDraws::~PreparedDraws() {
     gpu.prepared_draws = nullptr;
     std::erase(jobs, nullptr);
-    for (const auto& job : jobs) job->withdraw_work();
+    for (const auto& job : jobs) job->withdraw();
     for (const auto& job : jobs) job->wait_for_worker();
 }
 
@@ -205,7 +222,7 @@ void PreparedDraws::add(Gpu& shadow, const GpuMemoryView& view, bool indexed) {
     GpuMemoryView noting = view;
     noting.before_read = [&](GuestRange range) { job->inputs.reads.push_back(range); };
     job->work = gather_work(shadow, noting, indexed);
-    copied_bytes += sizeof(Job) + size_in_bytes(*job->work) + size_in_bytes(job->inputs.reads);
+    copied_bytes += sizeof(Job) + size_in_bytes(job->work) + size_in_bytes(job->inputs.reads);
     jobs.push_back(job);
     weight_before.push_back(weight_before.back() + std::min(count, task_weight));
     offer_jobs(true);
@@ -215,19 +232,18 @@ std::optional<PreparedDrawResult> PreparedDraws::take(const Gpu& live, const Gpu
                                                       bool indexed) {
     while (next_taken < jobs.size() && jobs[next_taken]->inputs.draw_number <= live.counters.draws) {
         std::shared_ptr<Job>& job = jobs[next_taken++];
-        const auto fits = [&] {
-            return job->inputs.draw_number == live.counters.draws &&
-                   matches_prepared_draw(job->inputs, live, view, indexed);
-        };
-        if (fits()) {
+        const DrawJobInputs& inputs = job->inputs;
+        if (inputs.draw_number == live.counters.draws && matches_prepared_draw(inputs, live, view, indexed)) {
             // The renderer may hold pixels that belong into these bytes; writing them back ends the match.
-            for (const GuestRange& range : job->inputs.reads) announce_read(view, range);
-            if (fits()) {
+            for (const GuestRange& range : inputs.reads) announce_read(view, range);
+            if (inputs.write_generation == view.write_generation) {
                 offer_jobs(false);
-                return std::exchange(job, nullptr)->wait_draw_job();
+                auto result = job->wait_draw_job();
+                if (!job->is_running()) job = nullptr;
+                return result;
             }
         }
-        job->withdraw_work();
+        job->withdraw();
     }
     return std::nullopt;
 }

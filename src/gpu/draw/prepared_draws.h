@@ -25,8 +25,9 @@ public:
     /// For the draw that the shadow is kicking.
     void add(Gpu& shadow, const GpuMemoryView&, bool indexed);
 
-    /// For the draw that the real `Gpu` is kicking, once: waits for its job, or does it here if no worker has
-    /// begun. Nothing when there is no job, it was made from other state or bytes, or it failed.
+    /// For the draw that the real `Gpu` is kicking, once: takes its job's result, or does the job here if no
+    /// worker is about to finish it. Nothing when there is no job, it was made from other state or bytes, or
+    /// it failed.
     std::optional<PreparedDrawResult> take(const Gpu&, const GpuMemoryView&, bool indexed);
 
 private:
@@ -35,7 +36,7 @@ private:
     void offer_jobs(bool more_may_come);
 
     Gpu& gpu;
-    std::vector<std::shared_ptr<Job>> jobs; ///< in the order of their draws; null once taken
+    std::vector<std::shared_ptr<Job>> jobs; ///< in the order of their draws; null once taken and ended
     std::vector<u64> weight_before{0};      ///< of the jobs before each, and of all
     size_t next_taken = 0, next_offered = 0;
     u64 copied_bytes = 0;
