@@ -93,6 +93,8 @@ struct WatchedScene : RasterScene {
 struct TwinScenes {
     /// The renderer takes `device` for the presenter's, or opens its own.
     explicit TwinScenes(u32 scale = 1, std::shared_ptr<display::RendererDevice> device = nullptr) {
+        // Building 32 pipelines ahead would take lavapipe several times as long as the test itself.
+        const ScopedVariable no_warm_up("MORVEK_WAIT_FOR_SHADERS", "1");
         auto created = display::create_hardware_renderer({.scale = scale, .device = std::move(device)});
         REQUIRE_MESSAGE(created.ok(), (created ? "" : created.error().message));
         hardware.gpu.renderer = std::move(created->renderer);
