@@ -1,5 +1,6 @@
 // Whatever a title does to memory that the computer's GPU draws into, it finds the bytes that drawing in
 // software would have left.
+#include "display/discrete_card.h"
 #include "display/twin_scenes.h"
 #include "gpu/command/command_list.h"
 #include "gpu/transfer/copies.h"
@@ -143,8 +144,8 @@ private:
     std::array<VramBuffer, 2> linear;
 };
 
-void stir(u32 scale, u32 first_seed, u32 seeds) {
-    TwinScenes scenes(scale);
+void stir(u32 scale, u32 first_seed, u32 seeds, std::shared_ptr<display::RendererDevice> device = nullptr) {
+    TwinScenes scenes(scale, std::move(device));
     for (u32 seed = first_seed; seed < first_seed + seeds; ++seed) {
         Turmoil turmoil(scenes, seed);
         for (u32 step = 1; step <= 60; ++step) {
@@ -172,9 +173,11 @@ TEST_CASE_FIXTURE(Scenes, "random draws, fills, transfers and accesses leave the
         const ScopedVariable floats("MORVEK_FLOAT_DEPTH", "1");
         stir(2, 100, 15);
     }
-    SUBCASE("with depth scaled by the processor") {
+    SUBCASE("with depth scaled by the processor, in a graphics card's kinds of memory") {
         const ScopedVariable blits("MORVEK_DEPTH_BLITS", "0");
-        stir(3, 200, 15);
+        const auto card = vulkan.open_device();
+        imitate_discrete_card(*card);
+        stir(3, 200, 15, card);
     }
 }
 

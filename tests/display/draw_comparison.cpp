@@ -4,6 +4,7 @@
 
 #include <doctest/doctest.h>
 
+#include "display/discrete_card.h"
 #include "display/hardware/renderer.h"
 #include "gpu/draw/fragment_setup.h"
 #include "gpu/formats/tiling.h"
@@ -140,6 +141,7 @@ std::vector<ShadedVertex> on_grid(std::vector<ShadedVertex> vertices) {
 
 DrawComparison::DrawComparison(u32 scale) : software(scale) {
     const auto device = vulkan.open_device();
+    imitate_discrete_card(*device);
     watch_commands(device->vk);
     auto created = display::create_hardware_renderer({.scale = scale, .device = device});
     if (!created) FAIL(created.error().message);

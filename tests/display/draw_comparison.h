@@ -53,6 +53,8 @@ public:
     static VkPipeline bound_pipeline();
 
 private:
+    /// Otherwise lavapipe keeps only 8 bits of a filtered texel, whose rounding the combiners can magnify.
+    ScopedVariable exact_filter{"GALLIVM_PERF", "no_aos_sampling"};
     ValidatedVulkan vulkan;
 
 public:

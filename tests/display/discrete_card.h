@@ -1,0 +1,10 @@
+// Lavapipe has one kind of memory, which starts as zeros and which the processor sees at once, and it takes
+// nearly any offset. This makes it as demanding as a graphics card.
+#pragma once
+
+#include "display/vulkan/renderer_device.h"
+
+/// For a device on which nothing was made yet, and one at a time. Afterwards its images need memory that
+/// cannot be mapped, cached memory shows the GPU's writes only once it is invalidated, new memory holds
+/// rubbish, and a descriptor's offset that is no multiple of 256 fails the test.
+void imitate_discrete_card(display::RendererDevice& device);
