@@ -33,12 +33,17 @@ std::string system_name() {
 }
 
 void keep_freed_memory() {}
+void release_freed_memory() {}
 
 #else
 
 void keep_freed_memory() {
     mallopt(M_MMAP_THRESHOLD, 16 << 20);
     mallopt(M_TRIM_THRESHOLD, 32 << 20);
+}
+
+void release_freed_memory() {
+    malloc_trim(0);
 }
 
 std::optional<u64> available_memory() {

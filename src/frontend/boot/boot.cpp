@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/machine.h"
 #include "base/text.h"
 #include "core/boot.h"
 #include "core/diagnostics.h"
@@ -93,6 +94,7 @@ void drop_game(App& app) {
     app.game.reset();
     app.ui.keyboard.reset();
     if (app.window.presenter) forget_screens(*app.window.presenter);
+    base::release_freed_memory();
 }
 
 void start_test_pattern(App& app) {
