@@ -8,6 +8,17 @@
 
 namespace core {
 
+namespace {
+
+void drop_renderer(System& system) {
+    gpu::gpu_log.warn("the GPU stopped working, drawing in software");
+    system.gpu.renderer.reset();
+    set_frame_interpolation(system, false);
+    set_texture_pack(system.gpu.raster.texture_cache, nullptr);
+}
+
+} // namespace
+
 void attach_renderer(System& system, std::unique_ptr<gpu::Renderer> renderer) {
     system.gpu.renderer = std::move(renderer);
     // What was drawn into pages before they were freed must not arrive once they belong to somebody else.
@@ -30,11 +41,13 @@ void use_texture_pack(System& system, const std::filesystem::path& folder) {
 }
 
 void drop_lost_renderer(System& system) {
-    if (!system.gpu.renderer || !system.gpu.renderer->lost()) return;
-    gpu::gpu_log.warn("the GPU stopped working, drawing in software");
-    system.gpu.renderer.reset();
-    set_frame_interpolation(system, false);
-    set_texture_pack(system.gpu.raster.texture_cache, nullptr);
+    if (system.gpu.renderer && system.gpu.renderer->lost()) drop_renderer(system);
+}
+
+bool drop_shared_renderer(System& system) {
+    const bool shared = system.gpu.renderer && system.gpu.renderer->shown_from_gpu();
+    if (shared) drop_renderer(system);
+    return shared;
 }
 
 } // namespace core

@@ -56,10 +56,12 @@ struct OverlayFrame {
     std::vector<u64> textures_to_free;
 };
 
-/// The presenter stays usable after either kind.
+/// The presenter stays usable, unless its device is lost.
 struct PresentError {
     /// Happens now and then, and mends itself.
     bool swapchain_recreated = false;
+    /// The driver was reset or the GPU taken away: only a new presenter can show anything.
+    bool device_lost = false;
     std::string text;
 };
 

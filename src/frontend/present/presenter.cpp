@@ -42,6 +42,15 @@ base::Result<Presenter> create_presenter(const platform::WindowAttributes& attri
     return presenter;
 }
 
+base::Result<void> restart_vulkan(Presenter& presenter) {
+    // A window can have only one swapchain at a time.
+    presenter.backend = NoBackend{};
+    auto vulkan = display::VulkanPresenter::create(presenter.window);
+    TRY(vulkan);
+    presenter.backend = std::move(*vulkan);
+    return {};
+}
+
 std::string_view backend_name(const Presenter& presenter) {
     constexpr std::string_view names[] = {"none", "opengl", "vulkan"};
     return names[presenter.backend.index()];

@@ -25,6 +25,10 @@ struct Presenter {
 base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
                                          display::BackendKind kind);
 
+/// Gives a Vulkan presenter's window a new device, which has none of the old one's images and textures. After
+/// a failure the window stays empty.
+base::Result<void> restart_vulkan(Presenter& presenter);
+
 /// "none", "opengl" or "vulkan".
 std::string_view backend_name(const Presenter& presenter);
 

@@ -1,8 +1,10 @@
 #include "frontend/ui/pass.h"
 
 #include "base/log/log.h"
+#include "core/hardware_renderer.h"
 #include "core/screens.h"
 #include "frontend/app.h"
+#include "frontend/boot/notices.h"
 #include "frontend/input/pointer.h"
 #include "frontend/ui/menus.h"
 #include "frontend/ui/views.h"
@@ -31,6 +33,16 @@ display::OverlayFrame handle_ui_commands(App& app, platform::Window& window) {
 gpu::ScreenImage lent(const Picture& picture) {
     const std::shared_ptr<void> no_owner;
     return {gpu::CpuPicture{{no_owner, &picture.rgba}}, picture.width, picture.height};
+}
+
+/// All that lay on the old device goes with it: the renderer, and the textures that the menus sent only once.
+void replace_lost_device(App& app) {
+    if (app.game && drop_shared_renderer(*app.game->system)) app.ui.message = lost_renderer_notice;
+    if (const auto restarted = restart_vulkan(*app.window.presenter); !restarted)
+        app.window.ending = base::fail("presentation failed: the GPU stopped working, {}", restarted.error());
+    app.window.gui.emplace();
+    app.ui.background_path.reset();
+    app.ui.background_texture.reset();
 }
 
 } // namespace
@@ -70,6 +82,7 @@ void ui_pass(App& app) {
     const display::OverlayFrame overlay = handle_ui_commands(app, presenter.window);
     const auto result = present_frame(presenter, screen_view(app), screens_to_present(app), overlay);
     note_present_result(app.window, result, app.clock.now());
+    if (!result && result.error().device_lost) replace_lost_device(app);
 }
 
 } // namespace frontend

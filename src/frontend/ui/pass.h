@@ -10,7 +10,7 @@ namespace frontend {
 struct App;
 struct WindowState;
 
-/// Does nothing without a window.
+/// Does nothing without a window. One whose GPU is lost gets a new device, and the title goes on in software.
 void ui_pass(App& app);
 
 /// The console's screens, or the hooks' pictures, which are only lent; no pixels while no game runs.

@@ -37,6 +37,11 @@ VkSubmitInfo batch_after_acquiring(const FrameSlot& frame) {
             .pWaitDstStageMask = &first_use_of_image};
 }
 
+/// Nearly any step can meet a lost device, and all end their sentence with the result's text.
+PresentError error_of_step(const base::Error& error) {
+    return {.device_lost = error.message.ends_with(result_text(VK_ERROR_DEVICE_LOST)), .text = error.message};
+}
+
 } // namespace
 
 struct VulkanPresenter::Objects {
@@ -107,7 +112,8 @@ struct VulkanPresenter::Objects {
                                                        *frame.image_available, VK_NULL_HANDLE, &index));
         if (!acquired || *acquired != Outcome::done) return acquired;
         if (const auto drawn = draw(frame, swapchain.images[index], scene); !drawn) {
-            give_up_image(frame);
+            // A lost device may have taken the semaphore's signal, and would then wait for another.
+            if (!error_of_step(drawn.error()).device_lost) give_up_image(frame);
             return drawn.error();
         }
         slot = (slot + 1) % frames.size();
@@ -196,7 +202,7 @@ base::Result<void, PresentError> VulkanPresenter::present(platform::PixelSize wi
                                                           const OverlayFrame& overlay) {
     objects->overlay.take_textures(overlay);
     const auto outcome = objects->present(window_size, images, {view, overlay.meshes});
-    if (!outcome) return PresentError{.text = outcome.error().message};
+    if (!outcome) return error_of_step(outcome.error());
     if (*outcome == Outcome::done) return {};
     return PresentError{.swapchain_recreated = true,
                         .text = "the swapchain is out of date and was recreated"};

@@ -1,0 +1,55 @@
+"""The GPU that draws the 3D and shows the window is lost in the middle of a game."""
+
+import json
+
+from menu_case import GAME_TOP, MenuCase
+from morvek_case import BUILD, TITLES
+from window_case import PATIENCE
+
+YELLOW = 0xFFFF00
+
+
+class LostGpu(MenuCase):
+    def setUp(self):
+        super().setUp()
+        driver = {"file_format_version": "1.0.0",
+                  "ICD": {"api_version": "1.3.0", "library_path": str(BUILD / "bin" / "frail_gpu.so")}}
+        manifest = self.put("frail_lvp.json", json.dumps(driver).encode())
+        self.put(self.settings, b"resolution = 1\n")
+        self.start_display()
+        # The validation layer would count the work that a lost device refused as submitted.
+        self.start("--mute", "--rasterizer", "hardware", TITLES / "coins.cxi", VK_DRIVER_FILES=str(manifest),
+                   VK_INSTANCE_LAYERS="")
+        self.expect("shown straight from the GPU")
+        self.find_window("^Morvek")
+        self.expect_coin(1)
+
+    def expect_coin(self, number: int):
+        self.expect_picture({(40 * number - 20, GAME_TOP + 20): YELLOW, (40 * number + 20, GAME_TOP + 20): 0})
+
+    def lose_gpu_and_read_the_notice(self):
+        (self.folder / "lost").touch()
+        self.click_at(335, self.find("The GPU stopped working")[1] + 90)
+        self.expect_gone("The GPU stopped working")
+
+    def test_the_game_goes_on_in_software_and_a_reset_takes_the_new_device(self):
+        self.lose_gpu_and_read_the_notice()
+        self.tool("xdotool", "keydown", "x")
+        self.expect_coin(2)
+        self.tool("xdotool", "keyup", "x", "key", "Escape")
+        self.click("Reset")
+        self.expect("shown straight from the GPU")
+        self.expect_coin(1)
+
+        # A renderer that draws nothing does not notice the loss by itself.
+        self.do("key F1", "paused")
+        self.lose_gpu_and_read_the_notice()
+        self.press("F1")
+        self.expect_coin(1)
+        self.quit()
+        self.assertEqual(self.log().count("the GPU stopped working, drawing in software"), 2)
+
+    def test_when_no_new_device_can_be_had_the_program_ends_with_a_sentence(self):
+        (self.folder / "lost").mkdir()
+        self.expect("morvek: presentation failed: the GPU stopped working, creating the device: ")
+        self.assertEqual(self.program.wait(PATIENCE), 1)
