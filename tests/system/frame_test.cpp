@@ -49,6 +49,33 @@ TEST_CASE("a presenter that waits for the display gives way to a late title, fou
     CHECK(shown == "....#..#...");
 }
 
+TEST_CASE("behind a slow presenter, fast-forward is no slower than play") {
+    const auto time_of_100_frames = [](bool fast) {
+        Pacing pacing{.turbo_active = fast};
+        Instant now{};
+        for (int frame = 0; frame < 100; ++frame) {
+            const bool late = schedule_next_frame(pacing, now += 5ms);
+            const Instant start = now;
+            if (!skips_presentation(pacing, now, late)) note_presentation(pacing, start, now += 30ms);
+            now = std::max(now, pacing.frame_clock);
+        }
+        return now;
+    };
+    CHECK(time_of_100_frames(true) <= time_of_100_frames(false) + 30ms);
+}
+
+TEST_CASE_FIXTURE(Playing, "the frame rate does not count a pause") {
+    boot("marks");
+    run_frames(40);
+    app.pacing.paused = true;
+    run_frames(100);
+    app.pacing.paused = false;
+    for (int frame = 0; frame < 40; ++frame) {
+        run_frames(1);
+        CHECK(app.game->fps == doctest::Approx(60).epsilon(0.05));
+    }
+}
+
 TEST_CASE_FIXTURE(Playing, "fast-forward never sleeps, queues no sound, and presents once a period") {
     app.audio.emplace();
     boot("tone");

@@ -39,6 +39,11 @@ void update_fast_forward(App& app, bool runs) {
 
 void stand_still(App& app) {
     app.held.keyboard_pad.fresh = {};
+    if (app.game) {
+        // Time in which the title stands is no part of its frame rate.
+        app.game->fps_frames = 0;
+        app.game->fps_since = app.clock.now();
+    }
     if (!app.audio) return;
     app.hook_display.frame_shown = false;
     audio_reset(*app.audio);

@@ -26,14 +26,15 @@ void limit_lag(Pacing& pacing, Instant now) {
 }
 
 bool schedule_next_frame(Pacing& pacing, Instant now) {
-    pacing.frame_clock = pacing.turbo_active ? now : pacing.frame_clock + frame_period;
+    pacing.frame_clock += frame_period;
+    if (pacing.turbo_active) pacing.frame_clock = std::min(pacing.frame_clock, now);
     return now > pacing.frame_clock;
 }
 
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
     constexpr u32 max_in_a_row = 4;
-    const bool skip = pacing.turbo_active ? now < pacing.next_present_at
-                                          : would_hold_up_title && pacing.skipped_presents < max_in_a_row;
+    const bool skip = (pacing.turbo_active && now < pacing.next_present_at) ||
+                      (would_hold_up_title && pacing.skipped_presents < max_in_a_row);
     pacing.skipped_presents = skip ? pacing.skipped_presents + 1 : 0;
     return skip;
 }

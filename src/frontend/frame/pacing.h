@@ -40,11 +40,11 @@ struct Pacing {
 /// Starts the schedule afresh when it is too far behind to be caught up.
 void limit_lag(Pacing& pacing, Instant now);
 
-/// After a frame's emulation. True when the next one is overdue already.
+/// After a frame's emulation. True when the next one is overdue already. Fast-forward is never ahead of time.
 bool schedule_next_frame(Pacing& pacing, Instant now);
 
-/// Fast-forward presents about once a period. Otherwise a few presentations in a row may give way to a title
-/// that is late.
+/// Fast-forward presents about once a period. A few presentations in a row may give way to a title that is
+/// late, also then: or a slow presenter would make fast-forward slower than play.
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title);
 
 void note_presentation(Pacing& pacing, Instant start, Instant end);
