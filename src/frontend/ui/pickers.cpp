@@ -1,6 +1,7 @@
 #include "frontend/ui/pickers.h"
 
 #include "base/environment.h"
+#include "base/log/log.h"
 #include "base/text.h"
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
@@ -11,6 +12,8 @@
 namespace frontend {
 
 namespace {
+
+constexpr base::Log logger{"morvek"};
 
 platform::PickerRequest request_for(PickerPurpose purpose) {
     constexpr platform::FileFilter pictures{"Pictures", "png;jpg;jpeg;webp;bmp"};
@@ -38,8 +41,9 @@ void use_path(App& app, PickerPurpose purpose, const std::filesystem::path& path
 
 void use_answer(App& app, PickerPurpose purpose, const platform::Picked& picked) {
     if (!picked) {
-        app.ui.message = fmt::format("This desktop can't show a file picker, {}.{}", picked.error(),
-                                     base::on_windows ? "" : "\n\nInstalling zenity gives it one.");
+        logger.warn("no file picker, {}", picked.error());
+        app.ui.message = fmt::format("This desktop can't show a file picker.{}",
+                                     base::on_windows ? "" : " Installing zenity gives it one.");
     } else if (*picked && !is_storable_path(**picked)) {
         app.ui.message = fmt::format("{} can't be kept in the settings, as its name isn't valid text.",
                                      base::lossy_utf8(base::path_to_text(**picked)));

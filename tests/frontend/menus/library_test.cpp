@@ -75,7 +75,8 @@ TEST_CASE_FIXTURE(Clicking, "frames go on while a scan is pending, and it hides 
 TEST_CASE_FIXTURE(Clicking, "a picker that is missing, or a path that cannot be kept, is a message") {
     pick = base::fail("none is installed");
     click("Choose folder…");
-    CHECK(app.ui.message.value().starts_with("This desktop can't show a file picker, none is installed."));
+    CHECK(app.ui.message.value().starts_with("This desktop can't show a file picker."));
+    CHECK(log.has("no file picker, none is installed"));
     click("OK");
 
     pick = base::on_windows ? std::filesystem::path(std::wstring(1, 0xD800)) : std::filesystem::path("\xFF");
