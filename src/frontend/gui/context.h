@@ -34,6 +34,8 @@ struct Context {
     std::map<ImGuiID, RowHeights> lists;
     /// The windows that the user has moved or resized, with the size that the screen had.
     std::map<ImGuiID, ImVec2> windows_placed_on;
+    /// The last corner area that took input, if any. The toolkit keeps its windows to its own end.
+    const ImGuiWindow* corner = nullptr;
 
     bool listing = false;
     std::string window_title;
@@ -43,6 +45,11 @@ struct Context {
 /// That of the frame which runs.
 inline Context& current() {
     return *static_cast<Context*>(ImGui::GetIO().UserData);
+}
+
+/// Whether a field has the keyboard.
+inline bool is_typing() {
+    return ImGui::GetInputTextState(ImGui::GetActiveID()) != nullptr;
 }
 
 /// Lets the elements of a window name it.

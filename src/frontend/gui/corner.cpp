@@ -29,6 +29,7 @@ void corner_area(const CornerLook& look, const Content& content) {
     ImGui::PopStyleVar(3);
 
     ImGui::BringWindowToDisplayFront(GImGui->CurrentWindow);
+    if (look.takes_input) current().corner = GImGui->CurrentWindow;
     group(content, look.max_width);
     ImGui::End();
 }

@@ -89,7 +89,7 @@ void Gui::offer(const platform::WindowEvent& event) {
 
 bool Gui::wants_keyboard() const {
     enter();
-    return ImGui::GetInputTextState(ImGui::GetActiveID()) != nullptr;
+    return is_typing();
 }
 
 bool Gui::wants_pointer() const {

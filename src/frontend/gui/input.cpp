@@ -40,8 +40,7 @@ void queue_key(ImGuiIO& io, platform::KeyEvent event) {
     if (event.pressed && event.modifiers.control && event.letter != 0)
         return queue_shortcut(io, event.letter);
     // Escape leaves a field as it is. The toolkit would also take back what was typed.
-    if (event.pressed && event.key == Key::Escape && ImGui::GetInputTextState(ImGui::GetActiveID()))
-        return ImGui::ClearActiveID();
+    if (event.pressed && event.key == Key::Escape && is_typing()) return ImGui::ClearActiveID();
     // The toolkit repeats held keys by itself.
     if (event.repeat) return;
     for (const auto& [ours, theirs] : editing_keys)

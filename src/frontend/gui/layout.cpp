@@ -46,8 +46,10 @@ void separator() {
     constexpr f32 clearance = 6;
     ImGui::Dummy({room(), 2 * clearance + 1});
     const auto [min, max] = GImGui->LastItemData.Rect;
-    ImGui::GetWindowDrawList()->AddRectFilled(min + ImVec2(0, clearance), max - ImVec2(0, clearance),
-                                              color::outline);
+    // A whole number of pixels, or at 150 % some lines would be twice as thick as others.
+    const f32 scale = current().canvas.scale, thickness = std::max(std::floor(scale), 1.0f) / scale;
+    const f32 top = min.y + clearance;
+    ImGui::GetWindowDrawList()->AddRectFilled({min.x, top}, {max.x, top + thickness}, color::outline);
 }
 
 void section(std::string_view heading) {

@@ -24,12 +24,16 @@ struct WindowLook {
     f32 height = 0;
     /// With it, it can be moved, folded and closed; closing clears this.
     bool* open = nullptr;
-    /// Nothing covers it.
+    /// Nothing covers it. It comes unasked, so a field that is being typed into keeps the keyboard.
     bool on_top = false;
 };
 
 /// In the middle of the screen, until the user moves it.
 void window(const WindowLook& look, const Content& content);
+
+/// Unfolds the window of that name and puts it before the others. One that is not open will open there
+/// anyway.
+void bring_to_front(std::string_view name);
 
 /// At a frame's end: sets the window in front off from all behind it.
 void dim_covered_windows();

@@ -14,6 +14,11 @@ namespace {
 constexpr f32 title_height = 38;
 constexpr ImVec2 min_resized_size(260, 160);
 
+/// The toolkit shows nothing of it, as the title is ours to paint.
+std::string id_of(std::string_view name) {
+    return fmt::format("###{}", name);
+}
+
 /// Also works in a folded window, where the layout takes nothing.
 bool close_button(ImGuiWindow& window, ImRect box) {
     constexpr f32 arm = 4.5f;
@@ -76,6 +81,14 @@ void place_next(const WindowLook& look, ImGuiWindow* before) {
     ImGui::SetNextWindowPos(screen_size() / 2, ImGuiCond_Always, {0.5f, 0.5f});
 }
 
+/// After the content of a window that scrolls: lets its last row come out from under the corner area.
+void leave_room_for_corner(const ImGuiWindow& window) {
+    const ImGuiWindow* corner = current().corner;
+    if (!window.ScrollbarY || !corner || !corner->WasActive || !corner->Rect().Overlaps(window.Rect()))
+        return;
+    ImGui::Dummy({0, std::max(window.Rect().Max.y - window_padding.y - corner->Pos.y, 0.0f)});
+}
+
 /// In its own proportions; what does not fit is cut off on both sides alike.
 void paint_covering(const TextureInfo& picture, ImVec2 min, ImVec2 max, f32 opacity) {
     const f32 area_shape = (max.x - min.x) / std::max(max.y - min.y, 1.0f);
@@ -106,13 +119,17 @@ ImDrawList& top_layer_of(const ImGuiWindow& window) {
 } // namespace
 
 void window(const WindowLook& look, const Content& content) {
-    const std::string id = fmt::format("###{}", look.name);
+    const std::string id = id_of(look.name);
     const std::string_view title = look.title.empty() ? look.name : look.title;
     const Titled titled(title);
     ImGuiWindowFlags flags = look.height > 0 ? ImGuiWindowFlags_None : ImGuiWindowFlags_AlwaysAutoResize;
     if (!look.open) flags |= ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoCollapse;
+    if (look.on_top && is_typing()) flags |= ImGuiWindowFlags_NoFocusOnAppearing;
 
-    place_next(look, ImGui::FindWindowByName(id.c_str()));
+    ImGuiWindow* const before = ImGui::FindWindowByName(id.c_str());
+    place_next(look, before);
+    // A window that scrolls only for want of room opens at its top, whatever was last reached in it.
+    if (before && !before->WasActive && look.height == 0) ImGui::SetNextWindowScroll({0, 0});
     ImGui::SetNextWindowCollapsed(false, ImGuiCond_Appearing);
     ImGui::PushStyleVarY(ImGuiStyleVar_FramePadding, (title_height - ImGui::GetFontSize()) / 2);
     const bool unfolded = ImGui::Begin(id.c_str(), nullptr, flags);
@@ -120,9 +137,19 @@ void window(const WindowLook& look, const Content& content) {
 
     ImGuiWindow& window = *GImGui->CurrentWindow;
     if (look.on_top) keep_on_top(window);
-    if (unfolded) content();
+    if (unfolded) {
+        content();
+        leave_room_for_corner(window);
+    }
     decorate(window, title, look.open);
     ImGui::End();
+}
+
+void bring_to_front(std::string_view name) {
+    ImGuiWindow* const window = ImGui::FindWindowByName(id_of(name).c_str());
+    if (!window || !window->WasActive) return;
+    window->Collapsed = false;
+    ImGui::FocusWindow(window);
 }
 
 void dim_covered_windows() {

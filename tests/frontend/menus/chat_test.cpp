@@ -82,6 +82,33 @@ TEST_CASE_FIXTURE(Chatting, "the panel's field has the keyboard, and keeps its t
     CHECK(app.chat.outgoing.poll().value_or("") == "a   b");
 }
 
+TEST_CASE_FIXTURE(Chatting, "a message that comes up does not take the rest of a sentence") {
+    press(Key::F7);
+    type("bon");
+    app.ui.message = "The room closed.";
+    settle();
+    type("jour");
+    CHECK(value_of("Message") == "bonjour");
+    click("OK");
+    CHECK_FALSE(app.ui.message);
+}
+
+TEST_CASE(
+    "in a small window the menu's end can be scrolled clear of the pill, and it opens at its top again") {
+    Clicking user({400, 480});
+    user.boot("marks");
+    user.press(Key::Escape);
+    const f32 top = user.find("Resume")->box.y;
+    user.point_at("Quit");
+    user.turn_wheel(-10);
+    user.settle();
+    const display::ScreenRect last = user.find("Quit")->box;
+    CHECK(last.y + last.height < user.find("   Chat [F7]")->box.y);
+    user.press(Key::Escape);
+    user.press(Key::Escape);
+    CHECK(user.find("Resume")->box.y == top);
+}
+
 TEST_CASE_FIXTURE(Chatting, "an empty panel says how the relay is") {
     press(Key::F7);
     CHECK((shows("● Connexion...") && shows("Aucun message pour le moment. Dis bonjour !")));

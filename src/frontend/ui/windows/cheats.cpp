@@ -9,6 +9,8 @@ namespace frontend {
 
 namespace {
 
+constexpr std::string_view window_name = "Cheats";
+
 /// The row shows the game's own flag again in the next frame.
 void cheat_toggle(UiFrame& frame, size_t index, const CheatRow& row) {
     const gui::Identity identity(index);
@@ -53,10 +55,15 @@ void cheat_buttons(UiFrame& frame) {
 
 } // namespace
 
+void open_cheats(UiState& ui) {
+    ui.cheats_open = true;
+    gui::bring_to_front(window_name);
+}
+
 void show_cheats(UiFrame& frame) {
     constexpr f32 max_list_height = 320;
     const std::span<const CheatRow> rows = *frame.cheat_rows;
-    gui::window({.name = "Cheats", .open = &frame.ui.cheats_open}, [&] {
+    gui::window({.name = window_name, .open = &frame.ui.cheats_open}, [&] {
         if (std::ranges::any_of(rows, &CheatRow::built_in)) enhancement_list(frame, rows);
         if (std::ranges::all_of(rows, &CheatRow::built_in))
             gui::text("No cheats yet. Add one below, or put a cheat file for this game in the cheats folder.",

@@ -33,11 +33,11 @@ void state_slot_buttons(UiFrame& frame) {
 
 void window_buttons(UiFrame& frame) {
     UiState& ui = frame.ui;
-    if (menu_button("Settings")) ui.settings_open = true;
+    if (menu_button("Settings")) open_settings(ui);
     if (frame.title && menu_button("Settings for this game"))
-        ui.game_settings_for = GameSettingsTarget{*frame.title, frame.running->name};
-    if (menu_button("Cheats")) ui.cheats_open = true;
-    if (menu_button("Multiplayer")) ui.multiplayer_open = true;
+        open_per_game_settings(ui, {*frame.title, frame.running->name});
+    if (menu_button("Cheats")) open_cheats(ui);
+    if (menu_button("Multiplayer")) open_multiplayer(ui);
 }
 
 void recompiles(const UiFrame& frame) {

@@ -5,6 +5,8 @@ namespace frontend {
 
 namespace {
 
+constexpr std::string_view window_name = "Game settings";
+
 /// A tick that makes the value the game's own, and the setting's usual control, which works only then.
 template <class T>
 void override_row(std::string_view key, std::optional<T>& own, T general, void (*widget)(T&)) {
@@ -56,6 +58,11 @@ void per_game_settings_panel(GameSettings& own, const Settings& general) {
 
 } // namespace
 
+void open_per_game_settings(UiState& ui, GameSettingsTarget target) {
+    ui.game_settings_for = std::move(target);
+    gui::bring_to_front(window_name);
+}
+
 void show_per_game_settings(UiFrame& frame) {
     auto& per_game = frame.settings.per_game;
     const std::string key = title_key(frame.ui.game_settings_for->title_id);
@@ -64,7 +71,7 @@ void show_per_game_settings(UiFrame& frame) {
 
     bool open = true;
     const std::string title = fmt::format("Settings for {}", frame.ui.game_settings_for->name);
-    gui::window({.name = "Game settings", .title = title, .width = 420, .height = 540, .open = &open},
+    gui::window({.name = window_name, .title = title, .width = 420, .height = 540, .open = &open},
                 [&] { per_game_settings_panel(edited, frame.settings); });
     if (!open) frame.ui.game_settings_for.reset();
 

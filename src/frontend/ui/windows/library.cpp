@@ -42,8 +42,8 @@ std::vector<gui::Tool> tools_of(UiFrame& frame) {
     add(choose_folder, queuing(frame, ui_command::ChooseGamesFolder{}));
     add("Refresh", queuing(frame, ui_command::RescanLibrary{}),
         {.enabled = frame.settings.games.has_value()});
-    add("Multiplayer", [&] { frame.ui.multiplayer_open = true; });
-    add("Settings", [&] { frame.ui.settings_open = true; });
+    add("Multiplayer", [&] { open_multiplayer(frame.ui); });
+    add("Settings", [&] { open_settings(frame.ui); });
     return tools;
 }
 
@@ -56,7 +56,7 @@ void folder_label(const Settings& settings, f32 width) {
 
 /// The tools stand at the right end, or in rows of their own where they would leave the folder no room.
 void top_bar(UiFrame& frame) {
-    constexpr f32 min_folder_width = 130, clearance = 14;
+    constexpr f32 min_folder_width = 90, clearance = 14;
     const std::vector<gui::Tool> tools = tools_of(frame);
     gui::label("Morvek", gui::style::heading.sized(18));
     gui::beside(clearance);

@@ -96,11 +96,9 @@ void add_recompile_actions(std::vector<gui::Tool>& actions, UiFrame& frame, cons
 std::vector<gui::Tool> game_actions_row(UiFrame& frame, const LibraryEntry& entry,
                                         const RecompileState& recompile) {
     if (entry.problem) return {};
-    const auto open_settings = [&] {
-        frame.ui.game_settings_for.emplace(GameSettingsTarget{entry.program_id, entry.name});
-    };
+    const auto own_settings = [&] { open_per_game_settings(frame.ui, {entry.program_id, entry.name}); };
     std::vector actions{
-        action("Settings", open_settings, settings_help),
+        action("Settings", own_settings, settings_help),
         action("Mods", queuing(frame, ui_command::OpenModsFolder{entry.program_id}), mods_help)};
     add_recompile_actions(actions, frame, entry, recompile);
     actions.push_back(gui::button_tool("▶ Play", queuing(frame, ui_command::StartGame{entry.path}),
@@ -121,7 +119,7 @@ void padded_icon(const Icon* icon) {
 
 /// The actions stand beside the description, or below it where they would leave it no room.
 void row_content(UiFrame& frame, const LibraryEntry& entry) {
-    constexpr f32 after_icon = 7, min_description_width = 150;
+    constexpr f32 after_icon = 7, min_description_width = 130;
     const RecompileState recompile = recompile_state(frame, entry.program_id);
     const std::vector<gui::Tool> actions = game_actions_row(frame, entry, recompile);
 

@@ -7,6 +7,7 @@ namespace frontend {
 
 namespace {
 
+constexpr std::string_view window_name = "Multiplayer";
 constexpr f32 button_width = 80;
 constexpr f32 max_list_height = 220;
 
@@ -115,8 +116,13 @@ void download_play(UiFrame& frame, const DownloadPlayView& view) {
 
 } // namespace
 
+void open_multiplayer(UiState& ui) {
+    ui.multiplayer_open = true;
+    gui::bring_to_front(window_name);
+}
+
 void show_multiplayer(UiFrame& frame) {
-    gui::window({.name = "Multiplayer", .open = &frame.ui.multiplayer_open}, [&] {
+    gui::window({.name = window_name, .open = &frame.ui.multiplayer_open}, [&] {
         gui::text(
             "Local wireless play with others goes through a room, which one of you opens and the others "
             "join over the network.",

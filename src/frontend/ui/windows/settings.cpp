@@ -7,6 +7,8 @@ namespace frontend {
 
 namespace {
 
+constexpr std::string_view window_name = "Settings";
+
 using OptionalPath = std::optional<std::filesystem::path>;
 
 constexpr std::string_view choose = "Choose…", remove = "Remove";
@@ -165,9 +167,14 @@ void settings_panels(UiFrame& frame) {
 
 } // namespace
 
+void open_settings(UiState& ui) {
+    ui.settings_open = true;
+    gui::bring_to_front(window_name);
+}
+
 void show_settings(UiFrame& frame) {
     gui::window(
-        {.name = "Settings", .width = 460, .height = gui::screen_size().y, .open = &frame.ui.settings_open},
+        {.name = window_name, .width = 460, .height = gui::screen_size().y, .open = &frame.ui.settings_open},
         [&] { settings_panels(frame); });
 }
 

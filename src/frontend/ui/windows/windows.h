@@ -31,6 +31,12 @@ void show_per_game_settings(UiFrame& frame);
 void show_multiplayer(UiFrame& frame);
 void show_cheats(UiFrame& frame);
 
+// What the buttons for those four do. A window that is open already comes to the front.
+void open_settings(UiState& ui);
+void open_per_game_settings(UiState& ui, GameSettingsTarget target);
+void open_multiplayer(UiState& ui);
+void open_cheats(UiState& ui);
+
 /// The title's software keyboard.
 void show_keyboard(UiFrame& frame);
 
