@@ -76,17 +76,29 @@ class MenuCase(WindowCase):
         above = highest(words, below, 0) if below else (0, 0)
         return above and highest(words, text, above[1])
 
-    def find(self, text: str, below: str | None = None) -> tuple[int, int]:
-        """Waits until the text has come to rest."""
-        deadline, before = time.monotonic() + PATIENCE, None
+    def wait_for(self, text: str, below: str | None = None) -> tuple[int, int]:
+        deadline = time.monotonic() + PATIENCE
         while time.monotonic() < deadline and self.program.poll() is None:
-            if (place := self.place_of(text, below)) and place == before:
-                self.keep_picture(text)
+            if place := self.place_of(text, below):
                 return place
-            before = place
             time.sleep(0.05)
         self.keep_picture(f"no {text}")
         self.fail(f"the screen does not show {text!r}, only {self.last_read[1]}\n{self.log()}")
+
+    def let_frames_pass(self):
+        """More than a window needs to find its size and be shown, however slow they are: the program takes each
+        press of the pause key in a frame of its own."""
+        for answer in ["paused", "resumed"] * 2:
+            self.do("key F1", f"morvek] {answer}")
+
+    def find(self, text: str, below: str | None = None) -> tuple[int, int]:
+        """Waits until the text has come to rest."""
+        before = None
+        while (place := self.wait_for(text, below)) != before:
+            before = place
+            self.let_frames_pass()
+        self.keep_picture(text)
+        return place
 
     def expect_gone(self, text: str):
         self.eventually(lambda: self.place_of(text), None)

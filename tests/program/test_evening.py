@@ -15,8 +15,8 @@ from window_case import PATIENCE
 
 YELLOW = 0xFFFF00
 NINE_COINS = "00200000 00000009"
-# This compiler takes until the test lets it go on.
-SLOW_COMPILER = '#!/bin/sh\ncase " $* " in *" -c "*) flock "{gate}" true;; esac\nexec gcc "$@"\n'
+# This compiler does not finish a file until the test lets it go on.
+SLOW_COMPILER = '#!/bin/sh\ngcc "$@" || exit\ncase " $* " in *" -c "*) flock "{gate}" true;; esac\n'
 
 
 class Player(MenuCase):
@@ -54,7 +54,7 @@ class Player(MenuCase):
         self.fill_in("Resolution", "2\r")
         self.expect_setting("resolution = 2")
         self.click_at(310, self.find("Controls")[1] + 28)
-        self.find("press a")
+        self.wait_for("press a")
         self.press("p")
         self.expect_setting('a = "KeyP"')
         self.close("Settings")
@@ -98,8 +98,8 @@ class Player(MenuCase):
         friend.fill_in("Address", f"127.0.0.1:{port}")
         friend.expect_setting(f'room_address = "127.0.0.1:{port}"')
         friend.click("Join", below="Address")
-        friend.find("playing Coins")
-        self.find("Bonnie")
+        friend.wait_for("playing Coins")
+        self.wait_for("Bonnie")
         self.close("Multiplayer")
         return friend
 
@@ -132,12 +132,14 @@ class OnLinux(Player):
 
         self.choose_in_menu("Back to the library")
         self.click("Recompile", below="Coins")
-        self.find("Cancel")
+        # Until then the rows change their places.
+        self.wait_for("compiling")
         self.play("Coins", resolution=2)
         self.expect_coins(1)
         self.earn_coin("p", 2)
         gate.close()
-        self.expect(" from here on, ")
+        # The compiler runs at a low priority, and a busy machine leaves it little.
+        self.expect(" from here on, ", patience=3 * PATIENCE)
         self.click_at(330, self.find("is recompiled")[1] + 34)
         self.expect_gone("is recompiled")
         self.earn_coin("p", 3)

@@ -60,8 +60,8 @@ class WindowCase(MorvekCase):
         return subprocess.run(list(map(str, command)), env={**os.environ, **self.display}, check=True,
                               stdout=subprocess.PIPE, encoding="utf-8", timeout=PATIENCE).stdout
 
-    def expect(self, text: str):
-        deadline, heard = time.monotonic() + PATIENCE, ""
+    def expect(self, text: str, patience: int = PATIENCE):
+        deadline, heard = time.monotonic() + patience, ""
         with contextlib.suppress(queue.Empty):
             while line := self.lines.get(timeout=max(deadline - time.monotonic(), 0)):
                 if text in line:
