@@ -7,8 +7,8 @@
 #include "base/bytes.h"
 #include "base/files.h"
 #include "fs/cro_format.h"
-#include "fuzz/link_module.h"
 #include "support/bare_console.h"
+#include "support/link_module.h"
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 

@@ -1,5 +1,5 @@
-// States that are cut, foreign or made to do harm. The last case is a fuzzer; for a long run, in the build
-// with sanitizers: MORVEK_FUZZ_ROUNDS=10000 MORVEK_FUZZ_SEED=2 test_system -tc='damaged states*'
+// States that are cut, foreign or made to do harm. The last case damages them at random; for a long run, in
+// the build with sanitizers: MORVEK_FUZZ_ROUNDS=10000 MORVEK_FUZZ_SEED=2 test_system -tc='damaged states*'
 #include <doctest/doctest.h>
 
 #include <random>
@@ -9,6 +9,7 @@
 #include "core/state/save_state.h"
 #include "support/log_capture.h"
 #include "support/sandbox.h"
+#include "support/state_damage.h"
 #include "support/states.h"
 #include "support/titles.h"
 
@@ -57,22 +58,7 @@ u32 setting(const char* variable, u32 usual) {
 /// Changes encoded machine states. Most of their bytes are tables, so it aims at each record equally often.
 class Mutator {
 public:
-    explicit Mutator(System& system) : whole(*capture_machine_state(system)) {
-        const MachineState state = decoded_state(system);
-        std::apply([&](const auto&... part) { (aim_at(part), ...); }, leading_parts(state.parts));
-        for (const ThreadRecord& thread : state.parts.kernel.threads) aim_at(thread);
-        aim_at(state.parts.dsp.voices[1]);
-        aim_at(state.parts.dsp.voices.back());
-        aim_at(state.open_files, base::as::seq());
-        aim_at(state.parts.modules);
-        aim_at(state.parts.ldr_ro);
-        aim_at(state.gpu);
-        aim_at(state.gpu.registers, base::as::seq(base::as::u32));
-        aim_at(state.gpu.vertex_unit);
-        aim_at(state.gpu.screens, base::as::array());
-        aim_at(state.memory_map);
-        aim_at(state.run_state);
-    }
+    explicit Mutator(System& system) : whole(*capture_machine_state(system)), records(record_places(whole)) {}
 
     Bytes damaged_state() {
         Bytes bytes = whole;
@@ -97,29 +83,18 @@ public:
     size_t below(size_t end) { return random() % end; }
 
 private:
-    template <class Each = base::as::Record> void aim_at(const auto& record, Each each = {}) {
-        const Bytes bytes = *base::encode_compact(record, each);
-        records.emplace_back(std::ranges::search(whole, bytes).begin() - whole.begin(), bytes.size());
-    }
-
     /// Flips a bit, or puts another number in the place of the one that holds the byte.
     void change(Bytes& bytes, size_t at) {
         if (at >= bytes.size()) return;
         if (below(3) == 0) return void(bytes[at] ^= 1 << below(8));
-        size_t end = at;
-        while (at > 0 && bytes[at - 1] >= 0x80) --at;
-        while (end < bytes.size() && bytes[end++] >= 0x80) {
-        }
-
         const u64 numbers[] = {
             0,         1, below(20), below(5000), UINT32_MAX - below(3), random() >> 32, u64{1} << below(64),
             UINT64_MAX};
-        const Bytes number = *base::encode_compact(numbers[below(std::size(numbers))], base::as::u64);
-        bytes.insert(bytes.erase(bytes.begin() + at, bytes.begin() + end), number.begin(), number.end());
+        replace_number(bytes, at, numbers[below(std::size(numbers))]);
     }
 
     Bytes whole;
-    std::vector<std::pair<size_t, size_t>> records;
+    std::vector<RecordPlace> records;
     std::mt19937_64 random{setting("MORVEK_FUZZ_SEED", 1)};
 };
 

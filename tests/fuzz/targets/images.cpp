@@ -1,21 +1,17 @@
-#include "fs/read_everything.h"
-
-#include "base/files.h"
+// The same bytes as a cartridge, an archive, an executable and each of their parts, under a mod.
+// Watches: fs/*.cpp base/text.cpp
 #include "fs/blz.h"
-#include "fs/patch.h"
-#include "fs/seal_bps.h"
 #include "fs/smdh.h"
 #include "fs/title.h"
+#include "fuzz/target.h"
+#include "support/packaged.h"
+#include "support/sandbox.h"
 
 using namespace fs;
 
 namespace {
 
 using std::filesystem::path;
-
-void promised(bool holds, const char* promise) {
-    if (!holds) throw std::logic_error(promise);
-}
 
 /// Also makes the sentence, as a caller would show it.
 template <class T> bool succeeded(const FsResult<T>& result) {
@@ -78,35 +74,36 @@ void read_archive(const std::shared_ptr<const RomImage>& image, const path& mod_
     if (cia->is_update()) read_partition(open_cia_executable(*cia, image), mod_folder);
 }
 
-void read_as_patch(std::span<const u8> bytes) {
-    const std::vector<u8> source(600, 'x');
-    succeeded(apply_ips(bytes, source));
-    succeeded(apply_bps(bytes, source));
-    // Without right checksums no action would ever be reached.
-    succeeded(apply_bps(seal_bps(bytes, source, source), source));
-}
+struct Images : FuzzTarget {
+    Images() {
+        for (const char* file : {"romfs/data/title.bin", "romfs/added.bin", "romfs_ext/data/sound.bin.ips",
+                                 "romfs_ext/readme.txt.stub"})
+            put_file(mod / file, "PATCHEOF");
+    }
+
+    Seeds seeds() override {
+        return seeds_of_titles({"packaged/game.cxi", "packaged/game.cci", "packaged/game.cia",
+                                "packaged/host.cci", "packaged/game.level3", "packaged/extras/update.cia",
+                                "packaged/extras/dlc.cia"});
+    }
+
+    void feed(Input bytes) override {
+        const auto image = std::make_shared<const RomImage>(std::vector(bytes.begin(), bytes.end()));
+        read_partition(open_title_image(image), mod.path);
+        read_archive(image, mod.path);
+        if (const auto level3 = parse_romfs_level3(bytes, 0); succeeded(level3))
+            read_romfs(*level3, *image, mod.path);
+        if (const auto child = find_dlp_child(bytes))
+            promised(base::slice(bytes, child->offset, child->size).has_value(),
+                     "a child lies in its cartridge");
+        succeeded(parse_exheader(bytes));
+        succeeded(blz_decompress(bytes));
+        parse_smdh(bytes);
+    }
+
+    TempFolder mod;
+};
+
+const Listed<Images> listed("images");
 
 } // namespace
-
-void make_mod_to_read_with(const path& mod_folder) {
-    for (const char* file : {"romfs/data/title.bin", "romfs/added.bin", "romfs_ext/data/sound.bin.ips",
-                             "romfs_ext/readme.txt.stub"}) {
-        const path place = mod_folder / file;
-        promised(base::create_folders(place.parent_path()) && base::write_file(place, "PATCHEOF"),
-                 "a mod is written");
-    }
-}
-
-void read_everything(std::span<const u8> bytes, const path& mod_folder) {
-    const auto image = std::make_shared<const RomImage>(std::vector(bytes.begin(), bytes.end()));
-    read_partition(open_title_image(image), mod_folder);
-    read_archive(image, mod_folder);
-    if (const auto level3 = parse_romfs_level3(bytes, 0); succeeded(level3))
-        read_romfs(*level3, *image, mod_folder);
-    if (const auto child = find_dlp_child(bytes))
-        promised(base::slice(bytes, child->offset, child->size).has_value(), "a child lies in its cartridge");
-    succeeded(parse_exheader(bytes));
-    succeeded(blz_decompress(bytes));
-    parse_smdh(bytes);
-    read_as_patch(bytes);
-}
