@@ -181,6 +181,15 @@ TEST_CASE_FIXTURE(InGame, "cheats are typed, switched and read again, while the 
     CHECK(untouched("Cheats") == "");
 }
 
+TEST_CASE("in a low window, many cheats leave the form in view") {
+    Clicking user({800, 480});
+    user.app.ui.cheats_open = true;
+    user.stage([](UiFrame& frame) { frame.cheat_rows = std::vector<CheatRow>(30, {"A cheat"}); });
+    user.settle();
+    const gui::Element add = *user.find("Add");
+    CHECK(add.box.y + add.box.height <= add.view.y + add.view.height);
+}
+
 TEST_CASE_FIXTURE(Clicking, "a title that asks for text waits for it, and gets only what it allows") {
     boot("services");
     run_frames(8);

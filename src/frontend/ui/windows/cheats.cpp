@@ -61,7 +61,9 @@ void open_cheats(UiState& ui) {
 }
 
 void show_cheats(UiFrame& frame) {
-    constexpr f32 max_list_height = 320;
+    // On a low screen the list gives way, so that the form stays in view, above the chat's pill.
+    constexpr f32 all_but_the_list = 320;
+    const f32 max_list_height = std::clamp(gui::screen_size().y - all_but_the_list, 84.0f, 320.0f);
     const std::span<const CheatRow> rows = *frame.cheat_rows;
     gui::window({.name = window_name, .open = &frame.ui.cheats_open}, [&] {
         if (std::ranges::any_of(rows, &CheatRow::built_in)) enhancement_list(frame, rows);
