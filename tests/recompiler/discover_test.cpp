@@ -243,6 +243,13 @@ TEST_CASE("hints are read leniently and written in one form") {
                         0x12) == Words{2, 3, 6});
 }
 
+TEST_CASE("a hint wins back code that was taken for a literal") {
+    // After a call that never returns, a constant passes for a load from the code that follows.
+    const Words words = {branch(0, 3, 0xEB), 0xE59F0004, bx_lr, branch(3, 3), nop, bx_lr};
+    const auto found = discover_functions(module_of(words, {{origin}, {at(4), StartKind::Hint}}));
+    CHECK(found.functions.at(at(4)).instructions == addresses({4, 5}));
+}
+
 TEST_CASE("hints that start no function yet become seeds") {
     const TempFolder temp;
     const ScopedVariable data("APPDATA", base::path_to_text(temp.path));

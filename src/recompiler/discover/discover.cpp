@@ -92,6 +92,8 @@ void trace_seeds(State& state, bool hints) {
         if ((seed.kind == StartKind::Hint) != hints || !start || !state.is_new_start(start->address))
             continue;
         if (seed.kind == StartKind::Override) state.set(start->address, Mark::overridden);
+        // The interpreter ran it, so whatever took it for a literal was data itself, read as a load.
+        if (hints) state.release_data(start->address & ~3u, 4);
         state.queue_start(*start, seed.kind);
     }
     trace_pending(state);

@@ -40,6 +40,13 @@ void State::claim_data(u32 first, u32 size) {
     }
 }
 
+void State::release_data(u32 first, u32 size) {
+    for (u32 address = first; address != first + size; ++address) {
+        if (module.contains(address) && kind_at(address) == ByteKind::data)
+            change_byte(address, ByteKind::unclaimed, byte_modes[offset(address)]);
+    }
+}
+
 void State::undo_claims(const TentativeJournal& rejected) {
     for (auto undo = rejected.undo.rbegin(); undo != rejected.undo.rend(); ++undo) {
         byte_kinds[undo->offset] = undo->kind;

@@ -105,6 +105,7 @@ struct State {
     void claim_instruction(Start at, u32 length);
     /// Any range: bytes outside the code and bytes of instructions are left alone.
     void claim_data(u32 address, u32 size);
+    void release_data(u32 address, u32 size);
     void undo_claims(const TentativeJournal& rejected);
 
     void queue_call_target(Start start); // any address
