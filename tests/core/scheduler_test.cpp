@@ -90,6 +90,9 @@ const Script scripts[] = {
      "wait once; wait once; signal once; exit; signal once", "bacacb"},
     {"a sticky event wakes all and stays", {40, 32, 48},
      "wait sticky; wait sticky; signal sticky; wait sticky", "bacbb"},
+    {"passes that change nothing hide no later signal, unlocking, count or time-out", {32, 48},
+     "wait once; pass; signal sticky; signal once; sleep 10; wait mutex; pass; pass 20; wait mutex; pass; "
+     "unlock mutex; wait semaphore; pass; post semaphore", "abbbabbbabbabba"},
     {"a pulse is lost without a waiter, and wakes all that there are", {32, 32, 48},
      "signal pulse; wait pulse; wait pulse; signal pulse; wait pulse; wait pulse", "aabcabc"},
     {"a wait for all takes nothing until it can take everything", {32, 48},

@@ -40,7 +40,14 @@ constexpr std::optional<u64> signed_ns_to_ticks(u64 nanoseconds) {
 }
 
 /// What goes into r0; nothing leaves it to the body, or to the end of the wait.
-using CallResult = std::optional<ResultCode>;
+/// Not a `std::optional`: g++ returns those by way of the stack, which stalls every call.
+struct CallResult {
+    CallResult(ResultCode result) : r0(result.raw), is_set(true) {}
+    CallResult(std::nullopt_t) {}
+
+    u32 r0 = 0;
+    bool is_set = false;
+};
 
 namespace svc {
 

@@ -22,19 +22,12 @@ bool names_only_slots_below(const KernelObject& object, size_t thread_count) {
 
 } // namespace
 
-std::optional<ObjectId> Kernel::resolve_handle(Handle handle) {
-    if (handle == current_thread_handle) {
-        if (!current) return std::nullopt;
-        return thread_object(*current);
+ObjectId Kernel::own_process_object() {
+    if (!process_object) {
+        process_object = objects.insert(Process{});
+        objects.retain(*process_object);
     }
-    if (handle == current_process_handle) {
-        if (!process_object) {
-            process_object = objects.insert(Process{});
-            objects.retain(*process_object);
-        }
-        return process_object;
-    }
-    return handles.find(handle);
+    return *process_object;
 }
 
 Handle Kernel::create_handle(ObjectId id, std::string debug_name) {

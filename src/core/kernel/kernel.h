@@ -39,6 +39,12 @@ struct NewObject {
 struct ThreadOutlook {
     std::optional<u64> next_deadline;
     bool other_thread_ready = false;
+    /// Bit `id % 64` for each object that a thread waits for.
+    u64 awaited = 0;
+    /// A scheduling pass has tried every wait, and no awaited object has been signalled since.
+    bool waits_tried = false;
+
+    static u64 bit_of(ObjectId id) { return u64{1} << id % 64; }
 };
 
 struct Kernel {
@@ -76,13 +82,17 @@ struct Kernel {
     /// Pulse events and timers that were signalled since the last pass.
     std::vector<ObjectId> pulsed;
     /// A cache, never saved. Whoever changes `current`, a thread's state or wait, or a timer's deadline
-    /// resets it; `clear_wait` and `schedule` do so for their callers.
+    /// resets it; `clear_wait` and `schedule` do so for their callers. For a signal, there is `offer`.
     mutable std::optional<ThreadOutlook> known_outlook;
 
     // Objects and handles (kernel.cpp).
 
     /// Knows the two pseudo-handles, and makes their objects on first use.
-    std::optional<ObjectId> resolve_handle(Handle handle);
+    [[gnu::always_inline]] std::optional<ObjectId> resolve_handle(Handle handle) {
+        if (handle == current_process_handle) return own_process_object();
+        if (handle == current_thread_handle && current) return thread_object(*current);
+        return handles.find(handle);
+    }
     /// Null for an unknown handle, and for an object of another kind.
     template <class Kind> Kind* resolve(Handle handle) {
         const auto id = resolve_handle(handle);
@@ -97,6 +107,7 @@ struct Kernel {
     ObjectId create_service_event(ResetType reset_type, std::string name);
     /// The object that stands for a thread.
     ObjectId thread_object(ThreadSlot slot);
+    ObjectId own_process_object();
     /// Whether every thread slot and free id in it exists. Ask before using a state that came from outside.
     bool valid() const;
 
@@ -129,6 +140,8 @@ struct Kernel {
     void end_wait(ThreadSlot slot, WaitResult result);
     /// Anything but an event is left alone, and so is a pulse event that nobody waits for.
     void signal_event(ObjectId id);
+    /// Asks for the pass that hands the object to its waiters. Whoever makes one available calls this.
+    void offer(ObjectId id);
     bool has_waiter(ObjectId id) const;
 
     // Timers (timers.cpp).

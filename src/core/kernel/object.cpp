@@ -53,10 +53,4 @@ std::optional<ObjectId> HandleTable::close(ObjectTable& objects, Handle handle) 
     return id;
 }
 
-std::optional<ObjectId> HandleTable::find(Handle handle) const {
-    const auto entry = targets.find(handle);
-    if (entry == targets.end()) return std::nullopt;
-    return entry->second;
-}
-
 } // namespace core

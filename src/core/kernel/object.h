@@ -146,7 +146,10 @@ struct HandleTable {
     Handle create(ObjectTable& objects, ObjectId id, std::string name);
     /// The object that the handle named, which may be gone now; nothing for an unknown handle.
     std::optional<ObjectId> close(ObjectTable& objects, Handle handle);
-    std::optional<ObjectId> find(Handle handle) const;
+    std::optional<ObjectId> find(Handle handle) const {
+        const auto entry = targets.find(handle);
+        return entry == targets.end() ? std::nullopt : std::optional(entry->second);
+    }
 };
 
 } // namespace core

@@ -33,6 +33,13 @@ void wake_if_due(Kernel& kernel, ThreadRecord& thread, u64 now) {
     thread.state = ThreadState::ready;
 }
 
+/// Most passes follow a call that concerned no other thread, and need not look at any.
+void wake_due_threads(Kernel& kernel, u64 now) {
+    const std::optional<ThreadOutlook>& known = kernel.known_outlook;
+    if (known && known->waits_tried && now < known->next_deadline.value_or(end_of_time)) return;
+    for (ThreadRecord& thread : kernel.threads) wake_if_due(kernel, thread, now);
+}
+
 void end_pulses(Kernel& kernel) {
     for (const ObjectId id : kernel.pulsed) {
         if (Event* event = kernel.objects.get<Event>(id)) event->signaled = false;
@@ -43,10 +50,11 @@ void end_pulses(Kernel& kernel) {
 
 /// The running thread stays unless another is more urgent; otherwise equals take turns after it.
 ThreadRecord* most_urgent_thread(Kernel& kernel) {
-    const size_t count = kernel.threads.size();
-    size_t slot = kernel.current ? *kernel.current + 1 : 0;
     ThreadRecord* best = kernel.current_thread();
     if (best && best->state != ThreadState::running) best = nullptr;
+    if (best && !kernel.other_thread_ready()) return best;
+    const size_t count = kernel.threads.size();
+    size_t slot = kernel.current ? *kernel.current + 1 : 0;
     for (size_t visited = 0; visited < count; ++visited, ++slot) {
         ThreadRecord& thread = kernel.threads[slot < count ? slot : slot - count];
         if (thread.runnable() && (!best || thread.priority < best->priority)) best = &thread;
@@ -67,7 +75,8 @@ ThreadRecord* most_urgent_other_thread(Kernel& kernel, const ThreadRecord& hog) 
 ThreadRecord& share_the_processor(Kernel& kernel, ThreadRecord& picked, u64 now) {
     if (start_fresh_slice(picked, now) || !slice_used_up(picked, now)) return picked;
     kernel.rotation_toggle = !kernel.rotation_toggle;
-    ThreadRecord* other = kernel.rotation_toggle ? most_urgent_other_thread(kernel, picked) : nullptr;
+    if (!kernel.rotation_toggle || !kernel.other_thread_ready()) return picked;
+    ThreadRecord* other = most_urgent_other_thread(kernel, picked);
     if (!other) return picked;
     start_fresh_slice(*other, now);
     return *other;
@@ -112,14 +121,15 @@ bool Kernel::runs_undisturbed(u64 now) const {
 
 bool Kernel::pick_ready_thread(ObjectId id) const {
     const ThreadRecord* running = current_thread();
-    return has_waiter(id) || std::ranges::any_of(threads, [&](const ThreadRecord& thread) {
-               return thread.runnable() && (!running || thread.priority < running->priority);
-           });
+    const auto goes_first = [&](const ThreadRecord& thread) {
+        return thread.runnable() && (!running || thread.priority < running->priority);
+    };
+    return has_waiter(id) || (other_thread_ready() && std::ranges::any_of(threads, goes_first));
 }
 
 bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
     fire_timers(now);
-    for (ThreadRecord& thread : threads) wake_if_due(*this, thread, now);
+    wake_due_threads(*this, now);
     end_pulses(*this);
 
     ThreadRecord* const before = current_thread();
@@ -136,6 +146,7 @@ bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
         known_outlook.reset();
     }
     if (next) next->state = ThreadState::running;
+    if (known_outlook) known_outlook->waits_tried = true;
     return next != before;
 }
 

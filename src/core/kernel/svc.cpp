@@ -103,8 +103,8 @@ void dispatch_svc(System& system, u32 number) {
                       call.kernel.current_thread_name(), number, call.r[0], call.r[1], call.r[2], call.r[3],
                       call.caller(), call.r[cpu::reg_lr]);
     }
-    const CallResult result = entry.body ? entry.body(call) : unimplemented(call, number);
-    if (result) call.r[0] = result->raw;
+    const CallResult result = entry.body ? entry.body(call) : CallResult(unimplemented(call, number));
+    if (result.is_set) call.r[0] = result.r0;
 }
 
 bool svc_in_place_setting() {

@@ -41,13 +41,14 @@ CallResult svc::create_mutex(const SystemCall& call) {
 }
 
 CallResult svc::release_mutex(const SystemCall& call) {
-    Mutex* mutex = call.kernel.resolve<Mutex>(call.r[0]);
+    const auto id = call.kernel.resolve_handle(call.r[0]);
+    Mutex* mutex = id ? call.kernel.objects.get<Mutex>(*id) : nullptr;
     if (!mutex) return call.refuse_handle(call.r[0]);
     // Any thread may release it, not only its owner.
     if (mutex->lock_count > 0) --mutex->lock_count;
     if (mutex->lock_count == 0) {
         mutex->owner.reset();
-        call.kernel.reschedule_requested = true;
+        call.kernel.offer(*id);
     }
     return svc_result::success;
 }
@@ -58,13 +59,14 @@ CallResult svc::create_semaphore(const SystemCall& call) {
 }
 
 CallResult svc::release_semaphore(const SystemCall& call) {
-    Semaphore* semaphore = call.kernel.resolve<Semaphore>(call.r[1]);
+    const auto id = call.kernel.resolve_handle(call.r[1]);
+    Semaphore* semaphore = id ? call.kernel.objects.get<Semaphore>(*id) : nullptr;
     if (!semaphore) return call.refuse_handle(call.r[1]);
     const i64 count = i64{semaphore->count} + static_cast<i32>(call.r[2]);
     call.r[1] = static_cast<u32>(semaphore->count);
     semaphore->count =
         static_cast<i32>(std::clamp<i64>(count, std::numeric_limits<i32>::min(), semaphore->maximum));
-    call.kernel.reschedule_requested = true;
+    call.kernel.offer(*id);
     return svc_result::success;
 }
 

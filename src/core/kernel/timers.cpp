@@ -74,6 +74,7 @@ const ThreadOutlook& Kernel::scan_threads() const {
         if (!thread.blocked()) continue;
         found.next_deadline = earlier(found.next_deadline, thread.deadline);
         for (const ObjectId id : thread.waiting_on) {
+            found.awaited |= ThreadOutlook::bit_of(id);
             if (const Timer* timer = objects.get<Timer>(id))
                 found.next_deadline = earlier(found.next_deadline, timer->deadline);
         }

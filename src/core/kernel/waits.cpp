@@ -103,10 +103,17 @@ void Kernel::signal_event(ObjectId id) {
         pulsed.push_back(id);
     }
     event->signaled = true;
+    offer(id);
+}
+
+void Kernel::offer(ObjectId id) {
+    if (known_outlook && (known_outlook->awaited & ThreadOutlook::bit_of(id)))
+        known_outlook->waits_tried = false;
     reschedule_requested = true;
 }
 
 bool Kernel::has_waiter(ObjectId id) const {
+    if (!(outlook().awaited & ThreadOutlook::bit_of(id))) return false;
     return std::ranges::any_of(threads, [&](const ThreadRecord& thread) {
         return thread.state == ThreadState::waiting &&
                std::ranges::find(thread.waiting_on, id) != thread.waiting_on.end();
