@@ -1,6 +1,8 @@
 # What single floors need beyond their sources: system libraries, embedded files, flags of single files.
 target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
 target_link_libraries(platform PRIVATE SDL3::SDL3-static)
+# Packing the four flags into one store takes more instructions than storing each.
+target_compile_options(cpu PRIVATE -fno-tree-slp-vectorize)
 embed_files(recompiler builtin_hints ${CMAKE_SOURCE_DIR}/src/recompiler/discover/builtin_hints.txt)
 embed_files(core enhancements ${CMAKE_SOURCE_DIR}/src/core/cheats/enhancements.txt)
 

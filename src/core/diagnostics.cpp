@@ -30,21 +30,16 @@ void log_trail_with_code(System& system) {
 
 } // namespace
 
-std::vector<u32> InstructionTrail::latest(size_t most) const {
-    std::vector<u32> steps;
-    for (u32 age = 0; age < length; ++age) {
-        if (const u32 entry = entries[(count + age) % length]) steps.push_back(entry);
-    }
-    if (steps.size() > most) steps.erase(steps.begin(), steps.end() - most);
-    return steps;
-}
-
 std::string trail_entry_text(u32 entry) {
     return fmt::format("0x{:08X} {}", entry & ~1u, bit(entry, 0) ? 'T' : 'A');
 }
 
 void note_step(System& system, u32 address) {
     system.diagnostics.instruction_trail.note(address);
+    sample_step(system, address);
+}
+
+void sample_step(System& system, u32 address) {
     Profile& profile = system.diagnostics.profile;
     if (profile.on && ++profile.steps % steps_per_sample == 0 && system.kernel.current) {
         ++profile.samples[{*system.kernel.current, address & ~1u}];

@@ -1,36 +1,19 @@
 // What helps to find out why a title went wrong or is slow: the last instructions, its faults, a profile.
 #pragma once
 
-#include <array>
 #include <map>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "core/kernel/object.h"
+#include "cpu/trail.h"
 
 namespace core {
 
 struct System;
 
-/// The addresses of the last steps, with bit 0 set for Thumb code; 0 is an empty entry.
-struct InstructionTrail {
-    static constexpr u32 length = 64;
-
-    std::array<u32, length> entries{};
-    /// Of all steps ever noted; the next one goes to `count % length`.
-    u64 count = 0;
-
-    void note(u32 address) { entries[count++ % length] = address; }
-    /// `address_of(i)` for each i below `steps`; those that would be overwritten are not asked for.
-    void note_each(u64 steps, auto address_of) {
-        const u64 overwritten = steps > length ? steps - length : 0;
-        count += overwritten;
-        for (u64 step = overwritten; step < steps; ++step) note(address_of(step));
-    }
-    /// At most that many, the oldest first.
-    std::vector<u32> latest(size_t most) const;
-};
+using cpu::InstructionTrail;
 
 /// The address, and "T" or "A" for its instruction set.
 std::string trail_entry_text(u32 entry);
@@ -60,6 +43,8 @@ struct HotSpot {
 
 /// Enters the step that is about to run at `address` (bit 0 for Thumb) in the trail and the profile.
 void note_step(System& system, u32 address);
+/// Only the profile's part of that.
+void sample_step(System& system, u32 address);
 
 /// Only the last 256 are kept.
 void record_fatal_error(Diagnostics& diagnostics, std::string sentence);

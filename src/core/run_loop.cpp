@@ -55,54 +55,33 @@ bool has_died(const System& system) {
 }
 
 /// For how many more instructions a step would do nothing but enter the trail and execute.
-u64 uneventful_steps(const System& system, std::optional<u64> limit) {
+u64 uneventful_steps(const System& system, u64 fixed_event) {
     const bool needs_single_steps = system.kernel.reschedule_requested || system.diagnostics.profile.on ||
                                     system.memory.is_mapped(thread_exit_address);
     if (needs_single_steps) return 0;
     const u64 now = system.cpu.cycles;
-    const u64 end = std::min({next_fixed_event(system.clocks, limit), system.clocks.next_reschedule_tick,
-                              next_idle_check(system.idle, now)});
+    const u64 end =
+        std::min({fixed_event, system.clocks.next_reschedule_tick, next_idle_check(system.idle, now)});
     return end > now ? end - now : 0;
 }
 
-/// Takes those steps in one tight loop, up to the first address that `stops_at`.
-template <class StopsAt> cpu::BurstResult burst_until(System& system, u64 steps, StopsAt stops_at) {
-    InstructionTrail& trail = system.diagnostics.instruction_trail;
-    return run_burst(system.cpu, system.memory, steps, [&trail, stops_at](u32 key) {
-        if (stops_at(key)) return false;
-        trail.note(key);
-        return true;
-    });
+/// How far a burst may go from `key`. Translated code takes over where it can, and the idle watch must see
+/// its loop's head itself.
+u32 reach_from(System& system, u32 key) {
+    std::optional<CodeRegistry>& registry = system.recompiled.registry;
+    const std::optional<IdleSnapshot>& watched = system.idle.snapshot;
+    const u32 gap = registry ? cached_slot(*registry, registry->cache.data(), key).gap : cpu::anywhere(key);
+    if (!watched) return gap;
+    return std::min(gap, cpu::steps_within(key, watched->registers.r[cpu::reg_pc] - (key & ~1u)));
 }
 
-/// Translated code takes over where it can. The idle watch only counts the steps, but must see its loop's
-/// head itself. The two usual cases have loops of their own, which test no more than they must.
+/// The usual case has a loop of its own, which tests nothing.
 cpu::BurstResult interpret_burst(System& system, u64 steps) {
-    CodeRegistry* const registry = system.recompiled.registry ? &*system.recompiled.registry : nullptr;
-    const EntryCache::Slot* const slots = registry ? registry->cache.data() : nullptr;
-    const auto has_code = [=](u32 key) { return cached_code(*registry, slots, key) != nullptr; };
-    if (!system.idle.snapshot) {
-        if (registry) return burst_until(system, steps, has_code);
-        return burst_until(system, steps, [](u32) { return false; });
-    }
-
-    IdleSnapshot& watched = *system.idle.snapshot;
-    const u32 loop_head = watched.registers.r[cpu::reg_pc];
-    const cpu::BurstResult burst = burst_until(
-        system, steps, [=](u32 key) { return (key & ~1u) == loop_head || (registry && has_code(key)); });
-    watched.steps += static_cast<u32>(burst.steps);
-    return burst;
-}
-
-/// The instruction at r15, which is in the trail already, and then all that follow it uneventfully.
-cpu::StepEvent interpret(System& system, std::optional<u64> limit) {
-    note_fallback(system, key_of(system.cpu));
-    install_watch_hooks(system);
-    cpu::BurstResult burst{.event = step_instruction(system.cpu, system.memory)};
-    if (!burst.event) burst = interpret_burst(system, uneventful_steps(system, limit));
-    remove_watch_hooks(system);
-    system.clocks.interpreted_instructions += 1 + burst.steps;
-    return burst.event;
+    InstructionTrail& trail = system.diagnostics.instruction_trail;
+    if (!system.recompiled.registry && !system.idle.snapshot)
+        return run_burst(system.cpu, system.memory, trail, steps, cpu::anywhere);
+    return run_burst(system.cpu, system.memory, trail, steps,
+                     [&](u32 key) { return reach_from(system, key); });
 }
 
 /// A yield that finds nobody to yield to, or a poll that finds nothing, changes nothing: a loop around it may
@@ -116,7 +95,7 @@ void dispatch_yield_or_wait(System& system, u32 number) {
 }
 
 /// r15 is past the instruction: one that is undefined, or a breakpoint, is simply left out.
-void handle_event(System& system, cpu::StepEvent event) {
+void handle_event(System& system, const cpu::StepEvent& event) {
     const bool may_wait = event.a == svc_sleep || event.a == svc_wait_one || event.a == svc_wait_many;
     if (event.kind == cpu::StepKind::Svc && may_wait) return dispatch_yield_or_wait(system, event.a);
     reset_idle_watch(system, system.cpu.cycles);
@@ -125,6 +104,44 @@ void handle_event(System& system, cpu::StepEvent event) {
     case cpu::StepKind::Undefined: return report_undefined_instruction(system, event.a, event.b);
     case cpu::StepKind::Breakpoint: return logger.warn("bkpt #{} at 0x{:08X}", event.b, event.a);
     case cpu::StepKind::Nothing: return;
+    }
+}
+
+/// Does what comes between two slices, unless more than a scheduling pass is due. Says whether the same
+/// thread goes on.
+bool thread_goes_on(System& system, u64 fixed_event) {
+    const Kernel& kernel = system.kernel;
+    tick_scheduler(system);
+    if (outcome_of(system) != StepOutcome::running || !kernel.current) return false;
+    if (!kernel.reschedule_requested) return true;
+    if (system.cpu.cycles >= fixed_event) return false;
+    const ThreadSlot caller = *kernel.current;
+    reschedule(system);
+    return kernel.current == caller;
+}
+
+/// The instruction at r15, which is in the trail already, and then all that follow it uneventfully. A system
+/// call after which the thread goes on does not end the slice.
+[[gnu::flatten]] void interpret(System& system, u64 fixed_event) {
+    note_fallback(system, key_of(system.cpu));
+    install_watch_hooks(system);
+    const auto goes_on_after = [&](const cpu::StepEvent& event) {
+        remove_watch_hooks(system);
+        handle_event(system, event);
+        if (!thread_goes_on(system, fixed_event)) return false;
+        install_watch_hooks(system);
+        return true;
+    };
+    ++system.clocks.interpreted_instructions;
+    if (const cpu::StepEvent event = step_instruction(system.cpu, system.memory);
+        event && !goes_on_after(event))
+        return;
+    while (true) {
+        const cpu::BurstResult burst = interpret_burst(system, uneventful_steps(system, fixed_event));
+        system.clocks.interpreted_instructions += burst.steps;
+        if (system.idle.snapshot) system.idle.snapshot->steps += static_cast<u32>(burst.steps);
+        if (!burst.event) return remove_watch_hooks(system);
+        if (!goes_on_after(burst.event)) return;
     }
 }
 
@@ -151,7 +168,7 @@ void run_current_thread(System& system, std::optional<u64> limit) {
     note_step(system, key_of(system.cpu));
     if (!run_translated(system, limit)) {
         if (watch_for_idle_loop(system, limit)) return;
-        if (const cpu::StepEvent event = interpret(system, limit)) handle_event(system, event);
+        interpret(system, next_fixed_event(system.clocks, limit));
     }
     tick_scheduler(system);
 }

@@ -18,20 +18,17 @@ struct Shifted {
 
 /// `amount` is 0 to 255.
 template <Shift kind> constexpr Shifted shift(u32 value, u32 amount, bool carry) {
-    if (amount == 0) {
-        return {value, carry};
-    }
     // Widened to 64 bits, the last bit shifted out stays next to the result.
     const u32 distance = std::min(amount, 33u);
     if constexpr (kind == Shift::lsl) {
         const u64 wide = u64{value} << distance;
-        return {static_cast<u32>(wide), (wide >> 32 & 1) != 0};
+        return {static_cast<u32>(wide), amount == 0 ? carry : (wide >> 32 & 1) != 0};
     } else if constexpr (kind == Shift::ror) {
         const u32 rotated = std::rotr(value, static_cast<int>(amount));
-        return {rotated, bit(rotated, 31)};
+        return {rotated, amount == 0 ? carry : bit(rotated, 31)};
     } else {
         const i64 wide = kind == Shift::asr ? i64{static_cast<i32>(value)} : i64{value};
-        return {static_cast<u32>(wide >> distance), (wide >> (distance - 1) & 1) != 0};
+        return {static_cast<u32>(wide >> distance), amount == 0 ? carry : (wide >> (distance - 1) & 1) != 0};
     }
 }
 
@@ -49,8 +46,12 @@ constexpr Shifted rotated_immediate(u32 opcode, bool carry) {
     return shift<Shift::ror>(bits(opcode, 0, 8), 2 * bits(opcode, 8, 4), carry);
 }
 
+constexpr bool is_negative(u32 value) {
+    return static_cast<i32>(value) < 0;
+}
+
 inline void set_nz(Psr& psr, u32 result) {
-    psr.n = bit(result, 31);
+    psr.n = is_negative(result);
     psr.z = result == 0;
 }
 
@@ -70,14 +71,34 @@ template <bool sets_flags> inline u32 logical(Psr& psr, u32 result, bool shifter
     return result;
 }
 
-/// Subtraction is the addition of the complement with the carry set.
+template <bool sets_flags> inline u32 add(Psr& psr, u32 a, u32 b) {
+    const u32 result = a + b;
+    if constexpr (sets_flags) {
+        set_nz(psr, result);
+        psr.c = result < a;
+        psr.v = is_negative((a ^ result) & (b ^ result));
+    }
+    return result;
+}
+
+template <bool sets_flags> inline u32 subtract(Psr& psr, u32 a, u32 b) {
+    const u32 result = a - b;
+    if constexpr (sets_flags) {
+        set_nz(psr, result);
+        psr.c = a >= b;
+        psr.v = (static_cast<i32>(a) < static_cast<i32>(b)) != is_negative(result);
+    }
+    return result;
+}
+
+/// Subtraction with carry is the addition of the complement.
 template <bool sets_flags> inline u32 add_with_carry(Psr& psr, u32 a, u32 b, bool carry) {
     const u64 sum = u64{a} + b + carry;
     const u32 result = static_cast<u32>(sum);
     if constexpr (sets_flags) {
         set_nz(psr, result);
         psr.c = sum >> 32 != 0;
-        psr.v = bit((a ^ result) & (b ^ result), 31);
+        psr.v = is_negative((a ^ result) & (b ^ result));
     }
     return result;
 }
@@ -100,11 +121,11 @@ template <AluOp op, bool sets_flags> inline u32 alu(Psr& psr, u32 n, Shifted ope
     case Bic:           return logical<sets_flags>(psr, n & ~m, carry);
     case Mov:           return logical<sets_flags>(psr, m, carry);
     case Mvn:           return logical<sets_flags>(psr, ~m, carry);
-    case Add: case Cmn: return add_with_carry<sets_flags>(psr, n, m, false);
+    case Add: case Cmn: return add<sets_flags>(psr, n, m);
     case Adc:           return add_with_carry<sets_flags>(psr, n, m, psr.c);
-    case Sub: case Cmp: return add_with_carry<sets_flags>(psr, n, ~m, true);
+    case Sub: case Cmp: return subtract<sets_flags>(psr, n, m);
     case Sbc:           return add_with_carry<sets_flags>(psr, n, ~m, psr.c);
-    case Rsb:           return add_with_carry<sets_flags>(psr, m, ~n, true);
+    case Rsb:           return subtract<sets_flags>(psr, m, n);
     case Rsc:           return add_with_carry<sets_flags>(psr, m, ~n, psr.c);
     }
     // clang-format on

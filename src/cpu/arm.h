@@ -1,5 +1,5 @@
 // The ARM instructions that the decode table reaches by plain function: each takes apart the rest of its
-// opcode itself. The frequent ones are templates, in `arm_data.h` and `arm_single_transfer.h`.
+// opcode itself. The frequent ones are templates, in the other `arm_*.h` files.
 #pragma once
 
 #include "cpu/cpu.h"
@@ -17,10 +17,6 @@ void arm_saturating_add_sub(Cpu& cpu, u32 opcode);
 void arm_read_status(Cpu& cpu, u32 opcode);
 void arm_write_status(Cpu& cpu, u32 opcode);
 void arm_change_processor_state(Cpu& cpu, u32 opcode);
-
-// arm_block_transfer.cpp
-void arm_load_multiple(Cpu& cpu, u32 opcode, memory::Memory& memory);
-void arm_store_multiple(Cpu& cpu, u32 opcode, memory::Memory& memory);
 
 // arm_exclusive.cpp
 void arm_swap(Cpu& cpu, u32 opcode, memory::Memory& memory);

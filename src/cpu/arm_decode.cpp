@@ -2,10 +2,12 @@
 #include <utility>
 
 #include "cpu/arm.h"
+#include "cpu/arm_block_transfer.h"
 #include "cpu/arm_data.h"
 #include "cpu/arm_single_transfer.h"
 #include "cpu/dispatch.h"
 #include "cpu/vfp.h"
+#include "cpu/vfp_arithmetic.h"
 
 namespace cpu {
 
@@ -56,6 +58,12 @@ void bkpt(Cpu& cpu, u32 opcode, StepEvent& event) {
     event = {StepKind::Breakpoint, instruction_address(cpu), bits(opcode, 8, 12) << 4 | bits(opcode, 0, 4)};
 }
 
+void clrex(Cpu& cpu, u32) {
+    cpu.exclusive.reset();
+}
+
+template <auto body> constexpr InstructionHandler handler = handler_in<Arm, body>;
+
 // Below, `op` is an opcode of which only the bits that index the table are set: 27-20 and 7-4.
 
 constexpr InstructionHandler undefined = handler<undefined_instruction>;
@@ -87,7 +95,9 @@ constexpr InstructionHandler decode_miscellaneous(u32 op) {
 
 constexpr InstructionHandler decode_multiply_or_swap(u32 op) {
     if (bit(op, 24)) {
-        return !bit(op, 23) ? handler<arm_swap> : bit(op, 20) ? arm_load_exclusive : arm_store_exclusive;
+        return !bit(op, 23)  ? handler<arm_swap>
+               : bit(op, 20) ? handler<arm_load_exclusive>
+                             : handler<arm_store_exclusive>;
     }
     switch (bits(op, 21, 3)) {
     case 0b000:
@@ -104,9 +114,9 @@ template <u32 op> constexpr InstructionHandler decode_extra_transfer() {
     if constexpr (bits(op, 5, 2) == 0b01) {
         return loads ? handler<arm_load<u16, At>> : handler<arm_store<u16, At>>;
     } else if constexpr (bits(op, 5, 2) == 0b10) {
-        return loads ? handler<arm_load<i8, At>> : arm_pair_transfer<true, At>;
+        return loads ? handler<arm_load<i8, At>> : handler<arm_pair_transfer<true, At>>;
     } else {
-        return loads ? handler<arm_load<i16, At>> : arm_pair_transfer<false, At>;
+        return loads ? handler<arm_load<i16, At>> : handler<arm_pair_transfer<false, At>>;
     }
 }
 
@@ -114,6 +124,14 @@ template <u32 op, OffsetReader read_offset> constexpr InstructionHandler decode_
     using At = Addressing<indexing_of(op), read_offset>;
     using T = std::conditional_t<bit(op, 22), u8, u32>;
     return bit(op, 20) ? handler<arm_load<T, At>> : handler<arm_store<T, At>>;
+}
+
+template <u32 op> constexpr InstructionHandler decode_block_transfer() {
+    if constexpr (block_form_of(op).privileged) {
+        return handler<arm_privileged_block_transfer<bit(op, 20)>>;
+    } else {
+        return handler<arm_block_transfer<bit(op, 20), block_form_of(op)>>;
+    }
 }
 
 constexpr InstructionHandler decode_media(u32 op) {
@@ -127,11 +145,18 @@ constexpr InstructionHandler decode_media(u32 op) {
     }
 }
 
-constexpr InstructionHandler decode_coprocessor(u32 op) {
-    if (!bit(op, 25)) {
+template <u32 op> constexpr InstructionHandler decode_coprocessor() {
+    if constexpr (bit(op, 25) && bit(op, 4)) {
+        return handler<coprocessor_transfer>;
+    } else if constexpr (bit(op, 25) && vfp::is_defined(vfp::operation_of(op))) {
+        return handler<vfp::data_processing<vfp::operation_of(op)>>;
+    } else if constexpr (bit(op, 25)) {
+        return undefined;
+    } else if constexpr (bit(op, 24) && !bit(op, 21)) {
+        return handler<vfp_single_transfer<bit(op, 20), bit(op, 23)>>;
+    } else {
         return handler<vfp_load_store>;
     }
-    return bit(op, 4) ? handler<coprocessor_transfer> : handler<vfp_data_processing>;
 }
 
 template <u32 op> constexpr InstructionHandler decode_register_class() {
@@ -160,11 +185,11 @@ template <u32 op> constexpr InstructionHandler decode() {
     } else if constexpr (group == 0b011) {
         return bit(op, 4) ? decode_media(op) : decode_single_transfer<op, shifted_offset<shift_of(op)>>();
     } else if constexpr (group == 0b100) {
-        return bit(op, 20) ? handler<arm_load_multiple> : handler<arm_store_multiple>;
+        return decode_block_transfer<op>();
     } else if constexpr (group == 0b101) {
         return bit(op, 24) ? handler<branch_with_link> : handler<branch>;
     } else {
-        return group == 0b111 && bit(op, 24) ? handler<svc> : decode_coprocessor(op);
+        return group == 0b111 && bit(op, 24) ? handler<svc> : decode_coprocessor<op>();
     }
 }
 
@@ -173,32 +198,37 @@ template <u32... index> constexpr auto make_table(std::integer_sequence<u32, ind
         decode<(index >> 4) << 20 | (index & 0xF) << 4>()...};
 }
 
+/// These few have no table: this takes the whole opcode.
+InstructionHandler decode_unconditional(u32 opcode) {
+    switch (bits(opcode, 25, 3)) {
+    case 0b000:
+        return bits(opcode, 20, 5) == 0b10000 ? handler<arm_change_processor_state> : handler<no_effect>;
+    case 0b010:
+    case 0b011:
+        // The rest are preloads and barriers, which mean nothing on one core without caches.
+        return (opcode & 0xFFF000F0) == 0xF5700010 ? handler<clrex> : handler<no_effect>;
+    case 0b101: return handler<blx_immediate>;
+    // The second forms of the coprocessor instructions do what the first do. There is no second SVC.
+    case 0b110: return arm_handler_for(opcode);
+    case 0b111: return arm_handler_for(opcode & ~(1u << 24));
+    default: return undefined;
+    }
+}
+
 } // namespace
 
 constinit const std::array<InstructionHandler, 4096> arm_handlers =
     make_table(std::make_integer_sequence<u32, 4096>());
 
-void arm_unconditional(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
-    constexpr u32 clrex_mask = 0xFFF000F0;
-    constexpr u32 clrex = 0xF5700010;
-    switch (bits(opcode, 25, 3)) {
-    case 0b000:
-        if (bits(opcode, 20, 5) == 0b10000) {
-            arm_change_processor_state(cpu, opcode);
-        }
-        return;
-    case 0b010:
-    case 0b011:
-        // The rest are preloads and barriers, which mean nothing on one core without caches.
-        if ((opcode & clrex_mask) == clrex) {
-            cpu.exclusive.reset();
-        }
-        return;
-    case 0b101: return blx_immediate(cpu, opcode);
-    case 0b110:
-    case 0b111: return decode_coprocessor(opcode)(cpu, opcode, memory, event);
-    default: return undefined_instruction(cpu, opcode, event);
+[[gnu::noinline]] Place arm_conditional(Cpu& cpu, u32 opcode, Stretch& stretch, Place place) {
+    const u32 condition = opcode >> 28;
+    if (condition_passes(cpu.cpsr, condition)) [[likely]] {
+        return arm_handler_for(opcode)(cpu, opcode, stretch, place);
     }
+    if (condition == condition_unconditional) [[unlikely]] {
+        return decode_unconditional(opcode)(cpu, opcode, stretch, place);
+    }
+    return handler<no_effect>(cpu, opcode, stretch, place);
 }
 
 } // namespace cpu

@@ -1,24 +1,54 @@
-// From an opcode to the function that executes it. The tables are built at compile time; they stand in a
-// header so that the loops of `cpu/step.h` can be inlined into their callers.
+// From an opcode to the function that executes it, and from there to the next. The handlers run a stretch of
+// code, up to the first branch that is taken, by jumping from one to the other: a loop that called them would
+// spend more time on its own jumps than they do on their work.
 #pragma once
 
 #include <array>
+#include <cstring>
+#include <type_traits>
 
 #include "base/types.h"
 #include "cpu/cpu.h"
+#include "cpu/trail.h"
+#include "memory/memory.h"
 
 namespace cpu {
 
-/// Executes an instruction whose condition has passed. It writes the event only to raise one.
-using InstructionHandler = void (*)(Cpu&, u32 opcode, memory::Memory&, StepEvent&);
+/// The two instruction sets, by the type of their opcodes.
+using Arm = u32;
+using Thumb = u16;
+
+/// A compiler that does not turn a handler's last call into a jump needs a stack frame for each instruction.
+inline constexpr u32 max_stretch_length = 64;
+
+/// Which instruction of a stretch, from 0.
+using Place = size_t;
+
+/// Instructions that follow one another within one page.
+struct Stretch {
+    memory::Memory& memory;
+    /// Written only to raise one, which ends the stretch.
+    StepEvent& event;
+    Place last = 0;
+
+    // Of the instruction at place 0. Nobody looks at these for a single one that was fetched already.
+    const u8* code = nullptr;
+    u32 address = 0;
+    u32 trail_count = 0;
+    InstructionTrail* trail = nullptr;
+};
+
+/// Executes an instruction whose condition has passed, and the rest of its stretch. Gives the place of the
+/// last one that ran.
+using InstructionHandler = Place (*)(Cpu&, u32 opcode, Stretch&, Place);
 
 /// By bits 27-20 and 7-4.
 extern const std::array<InstructionHandler, 4096> arm_handlers;
 /// By bits 15-6.
 extern const std::array<InstructionHandler, 1024> thumb_handlers;
 
-/// Executes an ARM instruction whose condition field is `condition_unconditional`.
-void arm_unconditional(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event);
+/// The handler for an ARM instruction whose condition field is anything but `condition_always`.
+Place arm_conditional(Cpu& cpu, u32 opcode, Stretch& stretch, Place place);
 
 inline constexpr u32 condition_always = 14;
 inline constexpr u32 condition_unconditional = 15;
@@ -47,17 +77,34 @@ inline bool condition_passes(const Psr& psr, u32 condition) {
     return (conditions_by_flags[flags] >> condition) & 1;
 }
 
-inline void dispatch_arm(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
-    const u32 condition = opcode >> 28;
-    if (condition == condition_always || condition_passes(cpu.cpsr, condition)) [[likely]] {
-        arm_handlers[((opcode >> 16) & 0xFF0) | ((opcode >> 4) & 0xF)](cpu, opcode, memory, event);
-    } else if (condition == condition_unconditional) [[unlikely]] {
-        arm_unconditional(cpu, opcode, memory, event);
+inline InstructionHandler arm_handler_for(u32 opcode) {
+    // The product has a copy of bits 7-4 right below bits 27-20.
+    return arm_handlers[(opcode & 0x0FF000F0) * 0x1001 >> 16];
+}
+
+template <class Set>
+[[gnu::always_inline]] inline Place dispatch(Cpu& cpu, u32 opcode, Stretch& stretch, Place place) {
+    if constexpr (std::is_same_v<Set, Thumb>) {
+        return thumb_handlers[opcode >> 6](cpu, opcode, stretch, place);
+    } else {
+        // The condition is not `condition_always`, said without a shift.
+        if (opcode - (condition_always << 28) >= 1 << 28) [[unlikely]] {
+            return arm_conditional(cpu, opcode, stretch, place);
+        }
+        return arm_handler_for(opcode)(cpu, opcode, stretch, place);
     }
 }
 
-inline void dispatch_thumb(Cpu& cpu, u16 opcode, memory::Memory& memory, StepEvent& event) {
-    thumb_handlers[opcode >> 6](cpu, opcode, memory, event);
+/// Fetches the instruction at that place, notes it in the trail, and does what its handler does.
+template <class Set> [[gnu::always_inline]] inline Place run_from(Cpu& cpu, Stretch& stretch, Place place) {
+    const Place offset = place * sizeof(Set);
+    const u32 address = stretch.address + static_cast<u32>(offset);
+    Set opcode;
+    std::memcpy(&opcode, stretch.code + offset, sizeof opcode);
+    const u32 step = stretch.trail_count + static_cast<u32>(place);
+    stretch.trail->entries[step % InstructionTrail::length] = address + std::is_same_v<Set, Thumb>;
+    cpu.r[reg_pc] = address + 2 * sizeof opcode;
+    return dispatch<Set>(cpu, opcode, stretch, place);
 }
 
 } // namespace cpu

@@ -4,8 +4,7 @@
 
 #include <type_traits>
 
-#include "cpu/cpu.h"
-#include "memory/memory.h"
+#include "cpu/dispatch.h"
 
 namespace cpu {
 
@@ -86,20 +85,35 @@ template <class T> [[gnu::always_inline]] inline void store(memory::Memory& memo
     bus_write(memory, address, static_cast<std::make_unsigned_t<T>>(value));
 }
 
+inline void no_effect(Cpu&, u32) {}
+
 inline void undefined_instruction(Cpu& cpu, u32 opcode, StepEvent& event) {
     event = {StepKind::Undefined, instruction_address(cpu), opcode};
 }
 
-/// Gives a function that takes only some of a handler's arguments the shape of an `InstructionHandler`.
-template <auto instruction> void handler(Cpu& cpu, u32 opcode, memory::Memory& memory, StepEvent& event) {
-    using Function = decltype(instruction);
-    if constexpr (std::is_invocable_v<Function, Cpu&, u32>) {
-        instruction(cpu, opcode);
-    } else if constexpr (std::is_invocable_v<Function, Cpu&, u32, memory::Memory&>) {
-        instruction(cpu, opcode, memory);
+/// Makes an `InstructionHandler` of an instruction's body, which takes the memory and the event only if it
+/// needs them.
+template <class Set, auto body>
+[[gnu::flatten]] Place handler_in(Cpu& cpu, u32 opcode, Stretch& stretch, Place place) {
+    using Body = decltype(body);
+    // Knowing this, the compiler drops the test below for a body that cannot branch.
+    if (cpu.branched) __builtin_unreachable();
+
+    if constexpr (std::is_invocable_v<Body, Cpu&, u32>) {
+        body(cpu, opcode);
+    } else if constexpr (std::is_invocable_v<Body, Cpu&, u32, memory::Memory&>) {
+        body(cpu, opcode, stretch.memory);
+    } else if constexpr (std::is_invocable_v<Body, Cpu&, u32, StepEvent&>) {
+        body(cpu, opcode, stretch.event);
+        if (stretch.event) return place;
     } else {
-        instruction(cpu, opcode, event);
+        body(cpu, opcode, stretch.memory, stretch.event);
+        if (stretch.event) return place;
     }
+    if (cpu.branched || place == stretch.last) [[unlikely]] {
+        return place;
+    }
+    return run_from<Set>(cpu, stretch, place + 1);
 }
 
 } // namespace cpu

@@ -1,13 +1,13 @@
-// Fetching and executing guest code: one instruction, or a burst of them in a tight loop. The caller installs
-// the watch hooks around either and handles the event. Both leave r15 at the next instruction, also after an
-// `Undefined` or a `Breakpoint`, and `branched` clear.
+// Fetching and executing guest code: one instruction, or a burst of them, stretch by stretch. The caller
+// installs the watch hooks around either and handles the event. Both leave r15 at the next instruction, also
+// after an `Undefined` or a `Breakpoint`, and `branched` clear.
 #pragma once
 
-#include <cstring>
-#include <type_traits>
+#include <algorithm>
 
 #include "cpu/cpu.h"
 #include "cpu/dispatch.h"
+#include "cpu/trail.h"
 #include "memory/memory.h"
 
 namespace cpu {
@@ -21,86 +21,71 @@ struct BurstResult {
     StepEvent event;
 };
 
-namespace burst_detail {
+/// As a burst's `reach`: the caller has no address at which to stop.
+inline constexpr auto anywhere = [](u32) { return max_stretch_length; };
 
-/// Runs code of one instruction set for as long as it can be fetched straight from the fast table.
-/// Gives false when `before_step` has ended the burst.
-template <class Opcode, class BeforeStep>
-inline bool run_fast(Cpu& cpu, memory::Memory& memory, u64& steps_left, StepEvent& event,
-                     BeforeStep& before_step) {
-    constexpr bool thumb = std::is_same_v<Opcode, u16>;
-    constexpr u32 size = sizeof(Opcode);
-    u8* const* const pages = memory.fast_read.data();
-    u32 pc = cpu.r[reg_pc];
-    bool goes_on = true;
-
-    // Branches align their targets, so no later fetch straddles a page if the first does not.
-    while (steps_left != 0) {
-        const u8* page = pages[pc >> memory::page_bits];
-        if (page == nullptr) [[unlikely]] {
-            break;
-        }
-        if (!before_step(pc | u32{thumb})) [[unlikely]] {
-            goes_on = false;
-            break;
-        }
-        Opcode opcode;
-        std::memcpy(&opcode, page + (pc & memory::page_offset_mask), size);
-        --steps_left;
-        cpu.r[reg_pc] = pc + 2 * size;
-        if constexpr (thumb) {
-            dispatch_thumb(cpu, opcode, memory, event);
-        } else {
-            dispatch_arm(cpu, opcode, memory, event);
-        }
-        pc += size;
-        if (cpu.branched) [[unlikely]] {
-            cpu.branched = false;
-            pc = cpu.r[reg_pc];
-            if (cpu.cpsr.thumb != thumb) [[unlikely]] {
-                break;
-            }
-        }
-        if (event) [[unlikely]] {
-            break;
-        }
-    }
-    cpu.r[reg_pc] = pc;
-    return goes_on;
+/// How many instructions in a row start within so many bytes of `key`, in whose bit 0 the Thumb state is.
+constexpr u32 steps_within(u32 key, u32 bytes) {
+    return static_cast<u32>(bit(key, 0) ? (u64{bytes} + 1) / 2 : (u64{bytes} + 3) / 4);
 }
 
-} // namespace burst_detail
+/// Runs at most `most` instructions from r15, which is aligned and lies in that page, and says how many.
+template <class Set>
+[[gnu::always_inline]] inline u32 run_stretch(Cpu& cpu, Stretch& stretch, const u8* page, u32 most) {
+    constexpr u32 size = sizeof(Set);
+    const u32 start = cpu.r[reg_pc];
+    const u32 offset = start & memory::page_offset_mask;
+    stretch.last = std::min(most, (memory::page_size - offset) / size) - 1;
+    stretch.code = page + offset;
+    stretch.address = start;
+    stretch.trail_count = static_cast<u32>(stretch.trail->count);
 
-/// Does what up to `max_steps` calls of `step_instruction` do, only faster. It ends early after an
-/// event, and before an instruction whose page is unmapped or for which `before_step` gives false.
+    const u32 steps = static_cast<u32>(run_from<Set>(cpu, stretch, 0) + 1);
+    stretch.trail->count += steps;
+    if (!cpu.branched) [[unlikely]] {
+        cpu.r[reg_pc] = start + steps * size;
+    }
+    cpu.branched = false;
+    return steps;
+}
+
+/// Does what up to `max_steps` calls of `step_instruction` do, only faster, and notes each in the trail. It
+/// ends early after an event, and before an instruction whose page is unmapped or whose reach is 0.
 ///
-/// `before_step(u32 key) -> bool` is called once before each instruction, with its address and the Thumb
-/// state in bit 0. It is inlined into the loop; r15 and `cycles` are not up to date while it runs.
-template <class BeforeStep>
-inline BurstResult run_burst(Cpu& cpu, memory::Memory& memory, u64 max_steps, BeforeStep before_step) {
+/// `reach(u32 key) -> u32` gets an address, with the Thumb state in bit 0, and says how many instructions in
+/// a row may run from there before it is asked again: `max_stretch_length` at most. It is also asked after
+/// every branch. `cycles` is not up to date while it runs.
+template <class Reach>
+inline BurstResult run_burst(Cpu& cpu, memory::Memory& memory, InstructionTrail& trail, u64 max_steps,
+                             Reach reach) {
     const u64 first_cycle = cpu.cycles;
+    u8* const* const pages = memory.fast_read.data();
+    BurstResult result;
+    Stretch stretch{.memory = memory, .event = result.event, .trail = &trail};
     u64 steps_left = max_steps;
-    StepEvent event;
-    bool goes_on = true;
-    while (goes_on && steps_left != 0 && !event && memory.is_mapped(cpu.r[reg_pc])) {
+    while (steps_left != 0 && !result.event) {
         const u32 pc = cpu.r[reg_pc];
         const bool thumb = cpu.cpsr.thumb;
-        const bool is_aligned = (pc & (thumb ? 1 : 3)) == 0;
-        if (!is_aligned || memory.fast_read[pc >> memory::page_bits] == nullptr) [[unlikely]] {
-            goes_on = before_step(pc | u32{thumb});
-            if (goes_on) {
-                event = step_instruction(cpu, memory);
-                --steps_left;
-            }
-        } else if (thumb) {
-            goes_on = burst_detail::run_fast<u16>(cpu, memory, steps_left, event, before_step);
+        const u8* const page = pages[pc >> memory::page_bits];
+        if (!page && !memory.is_mapped(pc)) [[unlikely]] {
+            break;
+        }
+        const u32 most = static_cast<u32>(std::min<u64>(reach(pc | u32{thumb}), steps_left));
+        if (most == 0) break;
+
+        if (page && thumb && pc % sizeof(Thumb) == 0) {
+            steps_left -= run_stretch<Thumb>(cpu, stretch, page, most);
+        } else if (page && pc % sizeof(Arm) == 0) [[likely]] {
+            steps_left -= run_stretch<Arm>(cpu, stretch, page, most);
         } else {
-            goes_on = burst_detail::run_fast<u32>(cpu, memory, steps_left, event, before_step);
+            trail.note(pc | u32{thumb});
+            result.event = step_instruction(cpu, memory);
+            --steps_left;
         }
     }
-    const u64 steps = max_steps - steps_left;
-    cpu.cycles = first_cycle + steps;
-    return {steps, event};
+    result.steps = max_steps - steps_left;
+    cpu.cycles = first_cycle + result.steps;
+    return result;
 }
 
 } // namespace cpu

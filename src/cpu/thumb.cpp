@@ -203,7 +203,7 @@ void bkpt(Cpu& cpu, u32 opcode, StepEvent& event) {
     event = {StepKind::Breakpoint, instruction_address(cpu), imm8(opcode)};
 }
 
-void no_effect(Cpu&, u32) {}
+template <auto body> constexpr InstructionHandler handler = handler_in<Thumb, body>;
 
 constexpr InstructionHandler undefined = handler<undefined_instruction>;
 

@@ -31,11 +31,25 @@ constexpr u32 vfp_index(u32 opcode, VfpField field, bool is_double) {
     return 2 * register_at(opcode, field.low) + (is_double ? 0 : bits(opcode, field.extra_bit, 1));
 }
 
-/// CDP; undefined for other coprocessors.
-void vfp_data_processing(Cpu& cpu, u32 opcode, StepEvent& event);
 /// MRC and MCR for coprocessors 10 and 11.
 void vfp_register_transfer(Cpu& cpu, u32 opcode);
 /// LDC, STC, MCRR and MRRC; only a warning for other coprocessors.
 void vfp_load_store(Cpu& cpu, u32 opcode, memory::Memory& memory);
+
+/// VLDR and VSTR. Those of a single are the commonest of all VFP instructions, and take a short way.
+template <bool loads, bool up> void vfp_single_transfer(Cpu& cpu, u32 opcode, memory::Memory& memory) {
+    if (coprocessor_of(opcode) != 10) [[unlikely]] {
+        return vfp_load_store(cpu, opcode, memory);
+    }
+    const u32 base = cpu.r[register_at(opcode, 16)];
+    const u32 offset = 4 * bits(opcode, 0, 8);
+    const u32 address = up ? base + offset : base - offset;
+    u32& single = cpu.vfp[vfp_index(opcode, field_d, false)];
+    if constexpr (loads) {
+        single = load<u32>(memory, address);
+    } else {
+        store<u32>(memory, address, single);
+    }
+}
 
 } // namespace cpu

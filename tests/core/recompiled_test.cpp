@@ -249,6 +249,15 @@ TEST_CASE("a short gap is interpreted within the run, and a long one is left to 
     }
 }
 
+TEST_CASE("the interpreter gives way to translated code that it reaches without a branch") {
+    Console console;
+    const u32 start = Console::caller - 12;
+    console.write_words(start, {0xE3A01004, 0xE1A00000, 0xE1A00000}); // mov r1, #4; nop; nop
+    console.cpu.r[5] = Console::answer;
+    REQUIRE(console.run_from(start));
+    CHECK(console.system.clocks.interpreted_instructions == 3);
+}
+
 TEST_CASE("hints that cannot be written are tried again") {
     const TempFolder folder;
     const auto hints = open_hints(folder / "missing" / "title.dll", 0, 0x1000);

@@ -38,20 +38,18 @@ TEST_CASE("a burst through random code does what single steps do") {
         stepped.r[reg_pc] = random_word(random);
         Cpu burst = stepped;
 
-        std::vector<u32> keys;
-        const BurstResult result = run_burst(burst, burst_memory, i % 50, [&](u32 key) {
-            keys.push_back(key);
-            return true;
-        });
+        InstructionTrail trail;
+        const u32 reach = 1 + i % max_stretch_length;
+        const BurstResult result = run_burst(burst, burst_memory, trail, i % 50, [&](u32) { return reach; });
 
-        std::vector<u32> expected_keys;
+        InstructionTrail expected;
         StepEvent event;
-        while (!event && expected_keys.size() < i % 50) {
-            expected_keys.push_back(stepped.r[reg_pc] | u32{stepped.cpsr.thumb});
+        while (!event && expected.count < i % 50) {
+            expected.note(stepped.r[reg_pc] | u32{stepped.cpsr.thumb});
             event = step_instruction(stepped, stepped_memory);
         }
-        REQUIRE(keys == expected_keys);
-        REQUIRE(result.steps == keys.size());
+        REQUIRE(trail.entries == expected.entries);
+        REQUIRE(result.steps == expected.count);
         REQUIRE(result.event == event);
         REQUIRE(burst.cycles == stepped.cycles);
         REQUIRE(static_cast<const CpuRegisters&>(burst) == stepped);
@@ -65,15 +63,20 @@ TEST_CASE("where a burst ends") {
     Machine machine;
     Cpu& cpu = machine.cpu;
     cpu.r[reg_pc] = Machine::code;
+    InstructionTrail trail;
 
     SUBCASE("before the instruction that the caller refuses") {
-        CHECK(run_burst(cpu, machine.memory, 100, [](u32 key) { return key != Machine::code + 12; }).steps ==
-              3);
+        const auto reach = [](u32 key) { return steps_within(key, Machine::code + 12 - key); };
+        CHECK(run_burst(cpu, machine.memory, trail, 100, reach).steps == 3);
         CHECK(cpu.r[reg_pc] == Machine::code + 12);
     }
     SUBCASE("before an unmapped page, but not at a watched one") {
-        add_watch_range(machine.memory, WatchSet::reads, Machine::code, 4);
-        CHECK(run_burst(cpu, machine.memory, 5000, [](u32) { return true; }).steps == page_size / 4);
+        SUBCASE("watched") {
+            add_watch_range(machine.memory, WatchSet::reads, Machine::code, 4);
+        }
+        SUBCASE("plain") {}
+        cpu.r[reg_pc] += 4;
+        CHECK(run_burst(cpu, machine.memory, trail, 5000, anywhere).steps == page_size / 4 - 1);
         CHECK(cpu.r[reg_pc] == Machine::code + page_size);
         CHECK(machine.memory.unmapped_accesses.total == 0);
     }

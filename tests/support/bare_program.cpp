@@ -60,9 +60,10 @@ std::span<u8> BareProgram::writable_bytes() {
 }
 
 void BareProgram::interpret() {
+    InstructionTrail trail;
     while (!ended) {
         require_mapped_pc(*this);
-        handle(*this, run_burst(cpu, memory, ~u64{0}, [](u32) { return true; }).event);
+        handle(*this, run_burst(cpu, memory, trail, ~u64{0}, anywhere).event);
     }
 }
 

@@ -93,7 +93,7 @@ u32 host_read32(contract::Context* context, u32 address) {
 
 contract::Code host_lookup(contract::Context* context, u32 key) {
     const HostLink& link = link_of(context);
-    return cached_code(link.registry, link.cache_slots, key);
+    return cached_slot(link.registry, link.cache_slots, key).code;
 }
 
 } // namespace core

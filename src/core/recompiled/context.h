@@ -39,12 +39,12 @@ template <class Link = HostLink> Link& link_of(const contract::Context* context)
 }
 
 /// For the hottest callers, which keep `registry.cache.data()` at hand.
-inline contract::Code cached_code(CodeRegistry& registry, const EntryCache::Slot* slots, u32 key) {
+inline const EntryCache::Slot& cached_slot(CodeRegistry& registry, const EntryCache::Slot* slots, u32 key) {
     const EntryCache::Slot& slot = slots[EntryCache::index_of(key)];
     if (slot.key != key) [[unlikely]] {
         return lookup_and_cache(registry, key);
     }
-    return slot.code;
+    return slot;
 }
 
 /// The key of the code that runs next.

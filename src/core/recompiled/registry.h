@@ -24,10 +24,12 @@ class EntryCache {
 public:
     struct Slot {
         u32 key = contract::no_start;
+        /// How many instructions in a row, from this one on, are known to have no code.
+        u32 gap = 1;
         contract::Code code = nullptr;
     };
 
-    /// Neighbouring instructions get neighbouring slots, since the interpreter asks for one after the other.
+    /// Neighbouring instructions get neighbouring slots.
     static size_t index_of(u32 key) { return (key >> 1 ^ key >> (slot_bits + 1)) % (1u << slot_bits); }
 
     Slot& slot_for(u32 key) { return slots[index_of(key)]; }
@@ -81,12 +83,12 @@ CodeRegistry activate_code(contract::LoadedCode code);
 contract::Code lookup_entry(const CodeRegistry& registry, u32 key);
 
 /// `lookup_entry`, with the answer left in the cache.
-contract::Code lookup_and_cache(CodeRegistry& registry, u32 key);
+const EntryCache::Slot& lookup_and_cache(CodeRegistry& registry, u32 key);
 
 inline contract::Code cached_code(CodeRegistry& registry, u32 key) {
     const EntryCache::Slot& slot = registry.cache.slot_for(key);
     if (slot.key != key) [[unlikely]] {
-        return lookup_and_cache(registry, key);
+        return lookup_and_cache(registry, key).code;
     }
     return slot.code;
 }

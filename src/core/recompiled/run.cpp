@@ -57,21 +57,21 @@ bool interpret_gap(RunLink& link, contract::Context& context) {
     system.cpu.cycles = link.start_time + cycles_since_grant(link, context);
     bool arrived = false;
     const EntryCache::Slot* const slots = link.cache_slots;
-    const auto run = [&](auto note) {
-        const u64 steps = std::min(context.budget, max_gap_length);
-        return run_burst(system.cpu, system.memory, steps, [&arrived, &link, slots, note](u32 key) {
-            if (cached_code(link.registry, slots, key)) {
-                arrived = true;
-                return false;
-            }
-            note(key);
-            return true;
-        });
+    const auto run = [&](auto reach) {
+        return run_burst(system.cpu, system.memory, system.diagnostics.instruction_trail,
+                         std::min(context.budget, max_gap_length), reach);
     };
-    InstructionTrail& trail = system.diagnostics.instruction_trail;
-    const cpu::BurstResult burst = system.diagnostics.profile.on
-                                       ? run([&](u32 key) { note_step(system, key); })
-                                       : run([&](u32 key) { trail.note(key); });
+    const auto up_to_code = [&arrived, &link, slots](u32 key) {
+        const u32 gap = cached_slot(link.registry, slots, key).gap;
+        arrived = gap == 0;
+        return gap;
+    };
+    const auto one_sampled_step = [&](u32 key) {
+        if (up_to_code(key) == 0) return 0u;
+        sample_step(system, key);
+        return 1u;
+    };
+    const cpu::BurstResult burst = system.diagnostics.profile.on ? run(one_sampled_step) : run(up_to_code);
     load_registers(context, system.cpu);
     context.budget -= static_cast<i32>(burst.steps);
     link.interpreted += burst.steps;

@@ -7,11 +7,11 @@
 #include <optional>
 
 #include "core/recompiled/spin_loop.h"
+#include "cpu/trail.h"
 #include "recompiler/abi/contract.h"
 
 namespace core {
 
-struct InstructionTrail;
 struct RunLink;
 
 /// A loop as the trail of recent system calls shows it.
@@ -48,7 +48,7 @@ struct SpinDetector {
 SpinDetector spin_setting(bool enabled);
 
 /// Whether the whole trail is one short pattern, over and over.
-bool trail_repeats(const InstructionTrail& trail);
+bool trail_repeats(const cpu::InstructionTrail& trail);
 
 /// Call when translated code is about to read the clock at `now`. Gives what was skipped, often nothing; the
 /// reading then takes place that many cycles later, and the thread can go on without the run loop.

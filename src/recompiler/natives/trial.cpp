@@ -91,7 +91,8 @@ bool runs_to(const Outcome& expected, cpu::Cpu& cpu, memory::Memory& memory) {
     const auto before = cpu.r;
     Outcome seen;
     memory.write_bytes(stack_page, seen.stack);
-    const cpu::BurstResult run = run_burst(cpu, memory, max_steps, [](u32) { return true; });
+    cpu::InstructionTrail trail;
+    const cpu::BurstResult run = run_burst(cpu, memory, trail, max_steps, cpu::anywhere);
     memory.read_bytes(stack_page, seen.stack);
 
     const bool returned =

@@ -1,5 +1,7 @@
 // VFP data processing: arithmetic on scalars and short vectors, compares and conversions. `F` is `f32` or
 // `f64` throughout, and a register is known by the index of its first word in `Cpu::vfp`.
+#pragma once
+
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -11,27 +13,25 @@
 #include "base/sat.h"
 #include "cpu/vfp.h"
 
-namespace cpu {
+namespace cpu::vfp {
 
-namespace {
-
-constexpr base::Log nan_log{"morvek_cpu::vfp::nan"};
+inline constexpr base::Log nan_log{"morvek_cpu::vfp::nan"};
 
 /// A bank is eight singles or four doubles.
-constexpr u32 bank_words = 8;
+inline constexpr u32 bank_words = 8;
 
 enum class Rounding : u8 { nearest, up, down, toward_zero };
 
-bool flushes_to_zero(u32 fpscr) {
+inline bool flushes_to_zero(u32 fpscr) {
     return bit(fpscr, 24);
 }
-Rounding rounding_of(u32 fpscr) {
+inline Rounding rounding_of(u32 fpscr) {
     return static_cast<Rounding>(bits(fpscr, 22, 2));
 }
-u32 vector_stride(u32 fpscr) {
+inline u32 vector_stride(u32 fpscr) {
     return bits(fpscr, 20, 2) == 0b11 ? 2 : 1;
 }
-u32 vector_length(u32 fpscr) {
+inline u32 vector_length(u32 fpscr) {
     return bits(fpscr, 16, 3) + 1;
 }
 
@@ -94,7 +94,7 @@ enum class VfpOp : u8 {
     Divide,
 };
 
-constexpr const char* operation_names[] = {
+inline constexpr const char* operation_names[] = {
     "MultiplyAccumulate",
     "MultiplySubtract",
     "NegateMultiplyAccumulate",
@@ -125,13 +125,14 @@ template <VfpOp op, class F> F calculate(F d, F n, F m) {
 }
 
 /// The shortest decimal form, in which a whole number still shows that it is a float.
-std::string operand_text(f64 value) {
+inline std::string operand_text(f64 value) {
     const std::string text = fmt::format("{}", value);
     return text.find_first_not_of("-0123456789") == std::string::npos ? text + ".0" : text;
 }
 
 /// Traces where a NaN is born, not where it is handed on.
-[[gnu::cold]] void log_vfp_nan(const Cpu& cpu, u32 opcode, VfpOp op, f64 d, f64 n, f64 m) {
+[[gnu::cold, gnu::noinline]] inline void log_vfp_nan(const Cpu& cpu, u32 opcode, VfpOp op, f64 d, f64 n,
+                                                     f64 m) {
     if (nan_log.enabled(base::LogLevel::trace) && !std::isnan(d) && !std::isnan(n) && !std::isnan(m)) {
         nan_log.trace(
             "NaN from {} at 0x{:08X} (0x{:08X}): operands [{}, {}, {}], fpscr 0x{:08X}, lr 0x{:08X}",
@@ -173,7 +174,7 @@ template <class F> void square_root(Cpu& cpu, u32 opcode) {
     });
 }
 
-void compare(Cpu& cpu, f64 a, f64 b) {
+inline void compare(Cpu& cpu, f64 a, f64 b) {
     const u32 nzcv = a == b ? 0b0110 : a < b ? 0b1000 : a > b ? 0b0010 : 0b0011;
     cpu.fpscr = nzcv << 28 | bits(cpu.fpscr, 0, 28);
 }
@@ -192,7 +193,7 @@ template <class F> void convert_from_integer(Cpu& cpu, u32 opcode) {
 }
 
 /// Rounding toward zero is left to the conversion that follows.
-f64 round_for_integer(f64 value, Rounding rounding) {
+inline f64 round_for_integer(f64 value, Rounding rounding) {
     switch (rounding) {
     case Rounding::nearest: return std::nearbyint(value);
     case Rounding::up: return std::ceil(value);
@@ -227,9 +228,17 @@ template <class F> void extension(Cpu& cpu, u32 opcode, StepEvent& event) {
     }
 }
 
-template <class F> void data_processing(Cpu& cpu, u32 opcode, StepEvent& event) {
+constexpr u32 operation_of(u32 opcode) {
+    return bits(opcode, 23, 1) << 3 | bits(opcode, 20, 2) << 1 | bits(opcode, 6, 1);
+}
+
+constexpr bool is_defined(u32 operation) {
+    return operation <= 0b100'0 || operation == 0b111'1;
+}
+
+template <class F, u32 operation> void operate(Cpu& cpu, u32 opcode, StepEvent& event) {
     // clang-format off
-    switch (bits(opcode, 23, 1) << 3 | bits(opcode, 20, 2) << 1 | bits(opcode, 6, 1)) {
+    switch (operation) {
     case 0b000'0: return arithmetic<F, VfpOp::MultiplyAccumulate>(cpu, opcode);
     case 0b000'1: return arithmetic<F, VfpOp::MultiplySubtract>(cpu, opcode);
     case 0b001'0: return arithmetic<F, VfpOp::NegateMultiplySubtract>(cpu, opcode);
@@ -245,16 +254,15 @@ template <class F> void data_processing(Cpu& cpu, u32 opcode, StepEvent& event) 
     // clang-format on
 }
 
-} // namespace
-
-void vfp_data_processing(Cpu& cpu, u32 opcode, StepEvent& event) {
+/// CDP; undefined for other coprocessors. The operation is a template argument, as the decode table knows it.
+template <u32 operation> void data_processing(Cpu& cpu, u32 opcode, StepEvent& event) {
     if (!is_for_vfp(opcode)) [[unlikely]] {
         undefined_instruction(cpu, opcode, event);
     } else if (is_double_precision(opcode)) {
-        data_processing<f64>(cpu, opcode, event);
+        operate<f64, operation>(cpu, opcode, event);
     } else {
-        data_processing<f32>(cpu, opcode, event);
+        operate<f32, operation>(cpu, opcode, event);
     }
 }
 
-} // namespace cpu
+} // namespace cpu::vfp
