@@ -71,20 +71,26 @@ void measure_system_calls() {
         char mark[mark_size] = "request";
         u32 loop = 0;
         u32 work_between_calls = 0;
+        u32 call = 0;
     };
     constexpr u32 yield = 1, poll = 2, work = 3, instructions_per_round = 7;
+    constexpr std::string_view calls[] = {"clear an event", "ask for an id", "read the clock", "lock, unlock",
+                                          "signal an event"};
     const NativeTitle title("polling");
-    const auto measure = [&](std::string_view name, u32 loop, u32 rounds) {
-        const Request request{.loop = loop, .work_between_calls = rounds};
+    const auto measure = [&](const Request& request) {
         const std::span bytes(reinterpret_cast<const u8*>(&request), sizeof request);
         const Console consoles[] = {with_request(boot_title("polling"), bytes),
                                     with_request(title.boot(), bytes)};
         const auto best = best_seconds(consoles, [](size_t) {});
-        fmt::print("{:30}{:13.2f}{:12.2f}\n", name, frames / 60.0 / best[0], frames / 60.0 / best[1]);
+        return fmt::format("{:.2f} / {:.2f}", frames / 60.0 / best[0], frames / 60.0 / best[1]);
     };
-    fmt::print("\n{:30}{:>13}{:>12}\n", "times full speed", "interpreter", "translated");
-    measure("yielding", yield, 0);
-    measure("polling", poll, 0);
-    for (const u32 rounds : {1, 10, 100, 350, 600, 850, 10'000'000})
-        measure(fmt::format("a call in {} instructions", rounds * instructions_per_round), work, rounds);
+    fmt::print("\ntimes full speed beside 16 blocked threads, interpreted / translated\n");
+    fmt::print("yielding {}, polling {}\n", measure({.loop = yield}), measure({.loop = poll}));
+    fmt::print("{:>18}{:>17}\n", "work between calls", fmt::join(calls, ""));
+    for (const u32 rounds : {0, 1, 10, 100, 350, 600, 850, 10'000'000}) {
+        fmt::print("{:18}", rounds * instructions_per_round);
+        for (u32 call = 0; call < std::size(calls); ++call)
+            fmt::print("{:>17}", measure({.loop = work, .work_between_calls = rounds, .call = call}));
+        fmt::print("\n");
+    }
 }

@@ -10,5 +10,6 @@
 /// `request` is the title's own record, mark included.
 void compare_on_console(std::string_view name, std::span<const u8> request, const NativeTitle& title);
 
-/// How fast a title runs that yields, polls or makes system calls at some rate.
+/// How fast a title runs that yields, polls or makes one of several cheap system calls at some rate. A call
+/// takes about 15 instructions besides the work between two.
 void measure_system_calls();

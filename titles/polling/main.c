@@ -4,15 +4,16 @@
 
 enum { sleepers = 16, stack_words = 128 };
 enum { SHOW, YIELD, POLL, WORK };
+enum { CLEAR, ASK, CLOCK, LOCK, SIGNAL };
 
 /// The benchmark finds this by its mark, and asks for one kind of loop without an end.
 static volatile struct {
     char mark[8];
-    u32 loop, work_between_calls;
-} request = {"request", SHOW, 0};
+    u32 loop, work_between_calls, call;
+} request = {"request", SHOW, 0, CLEAR};
 
 static u64 stacks[sleepers + 1][stack_words];
-static Handle never, start, done, timer;
+static Handle never, start, done, timer, mutex;
 static volatile bool flag;
 static volatile u32 results[64];
 
@@ -63,9 +64,20 @@ static void show(const char* name, void (*wait)(void), bool with_alarm) {
     print("%s %u\n", name, (u32)(svc_get_system_tick() - begin));
 }
 
-static _Noreturn void work(u32 rounds) {
-    for (u32 sum = 1;; svc_clear_event(done)) {
-        for (u32 i = 0; i < rounds; ++i) results[i % COUNT_OF(results)] = sum += sum >> 3 ^ i;
+static inline u32 work(u32 sum, u32 rounds) {
+    for (u32 i = 0; i < rounds; ++i) results[i % COUNT_OF(results)] = sum += sum >> 3 ^ i;
+    return sum;
+}
+
+static _Noreturn void work_between_calls(u32 call, u32 rounds) {
+    u32 sum = 1, id;
+    while (call == CLEAR) sum = work(sum, rounds), svc_clear_event(done);
+    while (call == ASK) sum = work(sum, rounds), svc_get_thread_id(&id, CURRENT_THREAD);
+    while (call == CLOCK) sum = work(sum, rounds), svc_get_system_tick();
+    while (call == SIGNAL) sum = work(sum, rounds), svc_signal_event(done);
+    for (;;) {
+        sum = work(sum, rounds), svc_wait_synchronization(mutex, FOREVER);
+        sum = work(sum, rounds), svc_release_mutex(mutex);
     }
 }
 
@@ -75,13 +87,14 @@ int main(void) {
     must(svc_create_event(&start, RESET_ONE_SHOT), "event");
     must(svc_create_event(&done, RESET_STICKY), "event");
     must(svc_create_timer(&timer, RESET_ONE_SHOT), "timer");
+    must(svc_create_mutex(&mutex, false), "mutex");
     for (u32 i = 0; i < sleepers; ++i)
         must(svc_create_thread(&thread, sleeper, never, stacks[i] + stack_words, 0x20, 0), "thread");
     must(svc_create_thread(&thread, alarm_clock, done, stacks[sleepers] + stack_words, 0x20, 0), "thread");
 
     if (request.loop == YIELD) yield_until_flag();
     if (request.loop == POLL) poll_event();
-    if (request.loop == WORK) work(request.work_between_calls);
+    if (request.loop == WORK) work_between_calls(request.call, request.work_between_calls);
     show("yield", yield_until_flag, true);
     show("event", poll_event, true);
     show("either", poll_either, true);
