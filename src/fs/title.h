@@ -27,7 +27,7 @@ struct Ncch {
     std::optional<RomFsView> romfs;
     std::shared_ptr<const RomImage> image;
     u64 offset = 0;       ///< Of the partition in `image`.
-    u64 exefs_offset = 0; ///< Likewise.
+    u64 exefs_offset = 0; ///< Of the partition's ExeFS in `image`.
     /// Null, or what the title is to see in place of `romfs`.
     std::shared_ptr<const LayeredRomFs> overlay;
     std::unique_ptr<Ncch> update;
