@@ -51,7 +51,7 @@ constexpr std::string_view services[] = {"srv:",    "APT:U",  "gsp::Gpu", "hid:U
 /// The fuzzer changes a byte or two at a time. Through a step that stands for many, that makes many new
 /// trials.
 std::vector<Step> steps_of(Input input) {
-    constexpr size_t max_steps = 16, scattered = 12;
+    constexpr size_t max_steps = 16, scattered = 18;
     std::vector<Step> steps;
     for (base::ByteReader reader(input); reader.remaining() >= sizeof(Step) && steps.size() < max_steps;) {
         const Input bytes = reader.take(sizeof(Step));
@@ -59,7 +59,7 @@ std::vector<Step> steps_of(Input input) {
         if (steps.back().kind % Step::kind_count != Step::scatter) continue;
         std::mt19937_64 random(base::fnv1a(bytes));
         for (size_t i = 0; i < scattered; ++i) {
-            const u8 kind = i % 2 ? u8{Step::extreme} : u8(random());
+            const u8 kind = std::array<u8, 3>{Step::extreme, Step::request, u8(random())}[i % 3];
             steps.push_back(
                 {kind, u8(random()), u16(random()), std::bit_cast<decltype(Step::value)>(random())});
         }
@@ -100,6 +100,8 @@ void call(System& system, const Step& step) {
     if (kind != Step::request && kind != Step::system_call) return;
     for (int slices = 0; slices < 8 && !system.kernel.current; ++slices) run_slice(system, std::nullopt);
     if (!system.kernel.current) return;
+    // The title goes on as if nothing had been.
+    const auto registers = system.cpu.r;
 
     // Small words are likelier to mean something than any four bytes; the highest stand for other things.
     std::array<u32, 8> arguments;
@@ -109,13 +111,16 @@ void call(System& system, const Step& step) {
     if (kind == Step::request) {
         const u32 tls = system.kernel.threads[*system.kernel.current].tls_address;
         const u32 words = CommandBuffer{system.memory, tls}.address();
-        write_word(system.memory, words, 0, u32{step.at} << 16);
+        const std::string_view service = services[step.where % std::size(services)];
+        const u32 first_command = service == "fs:USER" ? 0x800 : 0;
+        write_word(system.memory, words, 0, (first_command + step.at % 0x48) << 16);
         for (u32 i = 0; i < arguments.size(); ++i) write_word(system.memory, words, 1 + i, arguments[i]);
-        dispatch_ipc(system, IpcTarget{services[step.where % std::size(services)]});
+        dispatch_ipc(system, IpcTarget{service});
     } else {
         std::ranges::copy(arguments, system.cpu.r.begin());
         dispatch_svc(system, step.at % 0x80);
     }
+    system.cpu.r = registers;
     reschedule(system);
 }
 
@@ -131,7 +136,9 @@ void hurry_through_frame(System& system) {
 
 struct States : FuzzTarget {
     States() {
-        play_frames(*system, 15);
+        // The title draws in its fortieth frame, which is to be the first after the load.
+        while (printed_text(*system).find("frame 30") == std::string::npos) run_frame(*system);
+        run_frames(*system, 9);
         furnish_services(*system);
         sound = *capture_machine_state(*system);
         records = record_places(sound);
