@@ -109,3 +109,12 @@ TEST_CASE_FIXTURE(BareGpu, "fills and copies of four gigabytes write what is the
     CHECK(bytes(heap + heap_size - 1, 1) == Bytes{7});
     texture_copy(gpu, view, 0, 0xFFFFFFF0, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF);
 }
+
+TEST_CASE_FIXTURE(BareGpu, "the gaps of a texture copy do not carry it round the address space") {
+    const Bytes line = counting(16);
+    put(vram_virtual_base, line);
+    // Each line is 1 MiB after the last, so that number 4096 would be the first again.
+    texture_copy(gpu, view, vram_base, fcram_base, 4097 * 16, 0x00000001, 0xFFFF0001);
+    CHECK(bytes(heap, 16) == line);
+    CHECK(memory.unmapped_accesses.total <= max_copy_size >> 20);
+}

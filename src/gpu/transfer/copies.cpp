@@ -41,6 +41,8 @@ void move_bytes(memory::Memory& memory, u32 source, u32 destination, u32 size) {
 void copy_lines(memory::Memory& memory, u32 source, u32 destination, u32 size, Lines from, Lines to) {
     if (from.width == to.width) size -= size % from.width;
     for (u32 done = 0; done < size;) {
+        // With their gaps the lines could go round the whole address space, and over all the title's memory.
+        if (std::max(from.offset_of(done), to.offset_of(done)) >= max_copy_size) return;
         const u32 length = std::min({from.left_at(done), to.left_at(done), size - done});
         move_bytes(memory, source + from.offset_of(done), destination + to.offset_of(done), length);
         done += length;
