@@ -42,9 +42,10 @@ class LostGpu(MenuCase):
         self.expect_coin(1)
 
         # A renderer that draws nothing does not notice the loss by itself.
-        self.do("key F1", "paused")
+        self.press("Escape")
+        self.find("Resume")
         self.lose_gpu_and_read_the_notice()
-        self.press("F1")
+        self.click("Resume")
         self.expect_coin(1)
         self.quit()
         self.assertEqual(self.log().count("the GPU stopped working, drawing in software"), 2)
