@@ -40,10 +40,11 @@ else()
     endif()
 endif()
 
-# With these settings one clone's results serve every other clone.
+# With these settings one clone's results serve every other clone, and a file is not preprocessed twice.
 find_program(CCACHE ccache)
 if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1
         CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
     if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
         add_compile_options(-fpch-preprocess)
@@ -61,4 +62,8 @@ function(add_precompiled_headers name)
         <algorithm> <array> <atomic> <chrono> <cmath> <deque> <filesystem> <functional> <map> <memory> <mutex>
         <optional> <set> <span> <string> <thread> <unordered_map> <variant> <vector> <fmt/format.h>
         ${shared_HEADERS})
+    if(CCACHE)
+        set_property(TARGET ${name} PROPERTY CXX_COMPILER_LAUNCHER
+                     ${CMAKE_SOURCE_DIR}/tools/with_checksum.sh ${CMAKE_CXX_COMPILER_LAUNCHER})
+    endif()
 endfunction()
