@@ -2,7 +2,7 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
-#include <latch>
+#include <atomic>
 #include <thread>
 
 #include "base/log/crash.h"
@@ -33,9 +33,9 @@ void on_worker(void (*body)()) {
 }
 
 void crash_two_workers_at_once() {
-    std::latch ready(2);
+    std::atomic<int> ready = 0;
     const auto crash = [&](std::stop_token) {
-        ready.arrive_and_wait();
+        for (++ready; ready < 2;) std::this_thread::yield();
         write_to_nowhere();
     };
     const auto first = base::start_thread("worker", crash), second = base::start_thread("worker", crash);

@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include <algorithm>
+#include <future>
 #include <numeric>
 
 #include "base/channel.h"
@@ -23,6 +24,25 @@ TEST_CASE("a named thread sends in order, and a waiting receiver ends when asked
     CHECK(answers.poll() == "echo two");
     CHECK_FALSE(answers.poll());
     CHECK(base::thread_name() == "main");
+}
+
+TEST_CASE("a thread that wakes while it is still being asked to stop does end") {
+    for (u32 round = 0; round < 500; ++round) {
+        std::promise<void> listens, woken;
+        const auto thread = base::start_thread("sleeper", [&](std::stop_token stop) {
+            const std::stop_callback wake(stop, [&] {
+                woken.set_value();
+                // Some round ends just as the thread, which must wait for this function, gives up spinning.
+                const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(round);
+                while (std::chrono::steady_clock::now() < end) {
+                }
+            });
+            listens.set_value();
+            woken.get_future().wait();
+        });
+        REQUIRE(thread);
+        listens.get_future().wait();
+    }
 }
 
 TEST_CASE("an exception ends only its thread, and marks the value it was writing") {

@@ -10,6 +10,7 @@
 #include "frontend/library/scan.h"
 #include "frontend/settings/settings.h"
 #include "recompiler/abi/library.h"
+#include "support/eventually.h"
 #include "support/packaged.h"
 #include "support/sandbox.h"
 
@@ -159,12 +160,12 @@ TEST_CASE_FIXTURE(GamesFolder, "a file that shrinks while it is read does not en
 }
 
 TEST_CASE("new work stops the work before it, is not held up by it, and alone is answered") {
-    Task<int> task;
     std::atomic<bool> was_stopped = false, may_end = false;
+    Task<int> task;
     REQUIRE(task.start("slow", [&](std::stop_token stop) {
         while (!stop.stop_requested()) std::this_thread::yield();
         was_stopped = true;
-        may_end.wait(false);
+        eventually([&] { return may_end.load(); });
         return 1;
     }));
     REQUIRE(task.start("quick", [](std::stop_token) { return 2; }));
@@ -172,7 +173,6 @@ TEST_CASE("new work stops the work before it, is not held up by it, and alone is
     while (task.pending() || !was_stopped)
         if (const auto polled = task.poll()) answer = polled;
     may_end = true;
-    may_end.notify_one();
     CHECK(answer == 2);
     CHECK_FALSE(task.poll());
 }
