@@ -85,12 +85,6 @@ class MenuCase(WindowCase):
         self.keep_picture(f"no {text}")
         self.fail(f"the screen does not show {text!r}, only {self.last_read[1]}\n{self.log()}")
 
-    def let_frames_pass(self):
-        """More than a window needs to find its size and be shown, however slow they are: the program takes each
-        press of the pause key in a frame of its own."""
-        for answer in ["paused", "resumed"] * 2:
-            self.do("key F1", f"morvek] {answer}")
-
     def find(self, text: str, below: str | None = None) -> tuple[int, int]:
         """Waits until the text has come to rest."""
         before = None

@@ -68,9 +68,12 @@ class RoomsTest(MorvekCase):
         cy.expect("joined the room Ada's room as Cy")
         cy.find_window("Morvek")
         ada.do(f"key {KEY_X}", "offering gave 0")
+        cy.let_frames_pass()
         cy.tool("xdotool", "mousemove", *MULTIPLAYER_BUTTON, "click", 1)
         # The offer's button is the only one of its colour at the right.
         cy.eventually(lambda: (cy.find_accent() or (0, 0))[0] > 280, True)
+        # The window grows by the offer, and the button moves with it.
+        cy.let_frames_pass()
         cy.click_accent()
         cy.expect_title()
         cy.expect("node 3 stands at 3 2")

@@ -73,6 +73,12 @@ class WindowCase(MorvekCase):
         self.tool("xdotool", *action.split())
         self.expect(answer)
 
+    def let_frames_pass(self):
+        """More than a window needs to find its size and be shown, however slow they are: the program takes each
+        press of the pause key in a frame of its own."""
+        for answer in ["paused", "resumed"] * 2:
+            self.do("key F1", f"morvek] {answer}")
+
     def eventually(self, look, wanted):
         deadline = time.monotonic() + PATIENCE
         while (seen := look()) != wanted and time.monotonic() < deadline and self.program.poll() is None:
