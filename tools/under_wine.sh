@@ -3,4 +3,5 @@
 # program starts them, and would hold a pipe open, and that test running, until the last test ends: they get a file.
 output=$(mktemp)
 trap 'cat "$output"; rm "$output"' EXIT
-wine "$@" >"$output" 2>&1
+# Under any other kind of locale, Wine refuses file names that are not ASCII.
+LC_ALL=C.UTF-8 wine "$@" >"$output" 2>&1
