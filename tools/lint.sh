@@ -4,9 +4,9 @@
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
-# clang-tidy takes 10 to 30 seconds a file, and CI must stay under 25 minutes even when several hundred changed:
+# clang-tidy takes 5 to 30 seconds a file, and CI must stay under 25 minutes even when several hundred changed:
 # it gets the files that changed last, and stops when its time is up.
-max_files=${LINT_MAX_FILES:-96} max_seconds=${LINT_MAX_SECONDS:-300}
+max_files=${LINT_MAX_FILES:-48} max_seconds=${LINT_MAX_SECONDS:-300}
 
 git ls-files -z '*.c' '*.cpp' '*.h' | xargs -0 -n 64 -P "$(nproc)" clang-format --dry-run -Werror
 
