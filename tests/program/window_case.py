@@ -53,8 +53,15 @@ class WindowCase(MorvekCase):
         threading.Thread(target=read, args=(self.program.stderr, self.lines), daemon=True).start()
 
     def find_window(self, title: str):
-        self.window = self.tool("xdotool", "search", "--sync", "--onlyvisible", "--name", title).strip()
-        self.tool("xdotool", "windowmove", self.window, 0, 0, "windowfocus", "--sync", self.window)
+        def take_it() -> bool:
+            # The search fails when any window goes away under it, as some do while a program starts.
+            with contextlib.suppress(subprocess.CalledProcessError):
+                self.window = self.tool("xdotool", "search", "--sync", "--onlyvisible", "--name", title).strip()
+                self.tool("xdotool", "windowmove", self.window, 0, 0, "windowfocus", "--sync", self.window)
+                return True
+            return False
+
+        self.eventually(take_it, True)
 
     def tool(self, *command) -> str:
         return subprocess.run(list(map(str, command)), env={**os.environ, **self.display}, check=True,
