@@ -183,11 +183,23 @@ TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium"
     CHECK(log.has("fs: read past the end of the ROM image"));
     CHECK(wakes_after() == 177'791);
 
-    const u32 second = file_from(to_file(host, {0x080C0000}));
     to_file(host, {0x08080000});
-    CHECK(to_file(second, {0x08040000}) == Words{0x080400C0, 0, 0, 0});
-    CHECK(read(second, 0, 1)[2] == 0);
+    CHECK(to_file(host, {0x08040000}) == Words{0x080400C0, 0, 0, 0});
+    CHECK(read(host, 0, 1)[2] == 0);
     CHECK(wakes_after() == 2 * 177'791);
+}
+
+TEST_CASE_FIXTURE(Files, "each session of a file is closed for itself") {
+    const u32 first = create_on_card(u"file");
+    const u32 second = file_from(to_file(first, {0x080C0000}));
+    const u32 third = file_from(to_file(second, {0x080C0000}));
+    write(second, 4);
+    CHECK(to_file(first, {0x08080000}) == Words{0x08080040, 0});
+    CHECK(read(first, 0, 4)[2] == 0);
+    CHECK(read(third, 0, 4)[2] == 4);
+    to_file(third, {0x08080000});
+    CHECK(to_file(second, {0x08040000}) == Words{0x080400C0, 0, 4, 0});
+    CHECK(read(file_from(to_file(first, {0x080C0000})), 0, 4)[2] == 0);
 }
 
 TEST_CASE_FIXTURE(Files, "a large read arrives whole, after what the renderer drew there") {

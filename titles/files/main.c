@@ -5,5 +5,6 @@ int main(void) {
     list_contents();
     copy_system_archives();
     read_side_by_side();
+    share_a_file();
     return 0;
 }

@@ -9,3 +9,4 @@ void list_contents(void);
 /// Puts the console's own archives on the SD card.
 void copy_system_archives(void);
 void read_side_by_side(void);
+void share_a_file(void);

@@ -110,6 +110,10 @@ Result fs_set_size(Handle file, u64 size) {
     return REQUEST(file, ipc_header(0x0805, 2, 0), WIDE(size))[1];
 }
 
+Result fs_open_again(Handle* session, Handle file) {
+    return take_handle(session, REQUEST(file, ipc_header(0x080C, 0, 0)));
+}
+
 static void close_session(Handle session, u32 command) {
     must(REQUEST(session, ipc_header(command, 0, 0))[1], "closing");
     must(svc_close_handle(session), "closing a handle");

@@ -46,6 +46,8 @@ u32 fs_read(Handle file, u64 offset, void* buffer, u32 size);
 Result fs_write(Handle file, u64 offset, const void* buffer, u32 size);
 u64 fs_size(Handle file);
 Result fs_set_size(Handle file, u64 size);
+/// Another session of the same file, for another thread. Each is closed for itself.
+Result fs_open_again(Handle* session, Handle file);
 void fs_close_file(Handle file);
 
 /// False after the last.

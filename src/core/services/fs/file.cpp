@@ -1,4 +1,4 @@
-// A session on an open file. One whose file was closed through another session acts as an empty one.
+// A session on an open file, which acts as an empty one once it was closed.
 #include "base/bytes.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -161,8 +161,11 @@ void close_file(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
+/// Titles give each of their threads a session, and each closes its own.
 void open_second_session(System& system, CommandBuffer request) {
-    reply_handle(request, new_file_session(system.kernel, request.target.session_id));
+    const OpenFile* file = file_of(system.fs, request);
+    const u32 id = file ? register_open_file(system.fs, *file) : request.target.session_id;
+    reply_handle(request, new_file_session(system.kernel, id));
 }
 
 // clang-format off
