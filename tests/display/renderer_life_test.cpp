@@ -46,6 +46,45 @@ struct Spy {
     std::shared_ptr<display::RendererDevice> device = vulkan.open_device();
 };
 
+/// What a title does in each frame of a scene: it clears its buffers, draws into them with and without depth,
+/// and shows the result. Sometimes a picture of its own is drawn first, and lies on what follows.
+struct TitleScene {
+    explicit TitleScene(SceneRandom& random)
+        : target(any_target(random, 0)), picture(any_target(random, 0x20000)),
+          depth_offset(random.pick({0x40000u, 0x48000u})), has_picture(random.one_in(2)),
+          shares_depth(random.one_in(2)), draws(random.word()) {}
+
+    static VramBuffer any_target(SceneRandom& random, u32 from) {
+        return {from + random.pick({0u, 0u, 0x4000u}), random.pick({16u, 16u, 32u}),
+                random.pick({16u, 32u, 64u}), random.pick({0u, 0u, 0u, 2u})};
+    }
+
+    void draw_into(WatchedScene& scene, const VramBuffer& buffer, u32 depth, u32 color) const {
+        scene.fill(buffer.offset, buffer.size(), color, 4);
+        scene.fill(depth, 4 * buffer.width * buffer.height, 0xFFFFFF, 4);
+        for (u32 draw = 0; draw < 6; ++draw) {
+            scene.aim_at(buffer);
+            scene.registers[reg::depth_buffer_address] = (memory::vram_base + depth) / 8;
+            if (bit(draws, draw)) scene.registers[reg::depth_color_mask] |= 0x1041;
+            if (has_picture && &buffer == &target && draw == 3) scene.sample(picture);
+            scene.paint({draw, draw + 3, 0, buffer.height}, color * (draw + 3));
+        }
+    }
+
+    void play_frame(WatchedScene& scene, u32 color) const {
+        if (has_picture) draw_into(scene, picture, shares_depth ? depth_offset : 0x60000, color);
+        draw_into(scene, target, depth_offset, color);
+        scene.transfer(target, screen());
+    }
+
+    VramBuffer screen() const { return {0x80000, target.width, target.height, 1, false}; }
+
+    VramBuffer target, picture;
+    u32 depth_offset;
+    bool has_picture, shares_depth;
+    u32 draws; ///< a bit for each that uses depth
+};
+
 void plain_frame(WatchedScene& scene, u32 color) {
     scene.fill(frame.offset, frame.size(), 0x102030FF, 4);
     scene.fill(RasterScene::depth_offset, frame.size(), 0xFFFFFF, 4);
@@ -99,6 +138,22 @@ TEST_CASE_FIXTURE(
     dma_copy(scenes.hardware.gpu, scenes.hardware.view, frame.address() + 0x8000, frame.address(),
              frame.size());
     CHECK(tally.submits == 6);
+}
+
+TEST_CASE_FIXTURE(Spy, "a frame is one submission and uploads nothing, whatever scenes came before") {
+    TwinScenes scenes(1, device);
+    for (u32 seed = 0; seed < 400; ++seed) {
+        CAPTURE(seed);
+        SceneRandom random(seed);
+        const TitleScene scene(random);
+        for (u32 frames = 1; frames <= 4; ++frames) {
+            tally.submits = tally.uploads = 0;
+            scenes.both([&](WatchedScene& twin) { scene.play_frame(twin, 0x11111111 * frames); });
+        }
+        CHECK(tally.submits == 1);
+        CHECK(tally.uploads == 0);
+        CHECK(scenes.first_difference(scene.screen().offset, scene.screen().size()) == -1);
+    }
 }
 
 TEST_CASE_FIXTURE(Spy, "after the device is lost, drawing goes on in software") {

@@ -104,8 +104,19 @@ base::Result<void> Coherence::validate(gpu::GpuMemoryView& view, Surface& surfac
     return {};
 }
 
+/// What lies between the written rows and these would count as written too. Where it is another surface's,
+/// the two would take it from each other in every frame.
+base::Result<void> Coherence::free_gap(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows) {
+    const SurfaceRows written = surface.written,
+                      gap{std::min(written.end, rows.end), std::max(written.first, rows.first)};
+    if (written.empty() || gap.empty() || !is_owned(surface.layout.bytes(gap), &surface)) return {};
+    return write_back_surfaces(view, std::array{&surface});
+}
+
 base::Result<void> Coherence::validate_for_writing(gpu::GpuMemoryView& view, Surface& surface,
                                                    SurfaceRows rows, Surface* partner) {
+    TRY(free_gap(view, surface, rows));
+    if (partner) TRY(free_gap(view, *partner, rows));
     for (u32 round = 0; round < max_validation_rounds; ++round) {
         TRY(validate(view, surface, written_after(surface, rows)));
         const u64 generation = view.write_generation;

@@ -43,6 +43,7 @@ public:
 
 private:
     std::span<const u8> read(gpu::GpuMemoryView& view, GuestBytes range);
+    base::Result<void> free_gap(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows);
     SurfaceRows stale_rows(gpu::GpuMemoryView& view, const Surface& surface, SurfaceRows rows);
     base::Result<void> load(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows);
     void write_surface_to_memory(gpu::GpuMemoryView& view, Surface& surface, const ImagePixels& pixels);

@@ -63,6 +63,7 @@ struct SurfaceLayout {
     bool tiled = true; ///< then both sides are multiples of 8
 
     bool operator==(const SurfaceLayout&) const = default;
+    SurfaceLayout with_height(u32 other) const { return {address, width, other, format, tiled}; }
     u64 row_bytes() const { return u64{width} * format.bytes_per_pixel; }
     SurfaceRows all_rows() const { return {0, height}; }
     GuestBytes bytes(SurfaceRows rows) const {
@@ -146,7 +147,8 @@ struct Surface {
     GuestBytes hole;
     Validation validated;
     Shadow shadow;
-    u64 last_used = 0; ///< a batch
+    u64 last_used = 0;  ///< a batch
+    u64 last_found = 0; ///< counts the look-ups of all surfaces
 
     Picture main;
     /// At the console's size, for the way to and from guest memory. Only at a scale above 1.

@@ -56,6 +56,7 @@ u64 SurfaceStore::image_bytes(const SurfaceLayout& layout) const {
 base::Result<Surface*> SurfaceStore::find_or_create(const SurfaceLayout& layout) {
     if (Surface* known = find(layout)) {
         touch(*known);
+        known->last_found = ++look_ups;
         return known;
     }
     const bool fits = surfaces.size() < max_count && layout.bytes().end <= u64{1} << 32 &&
@@ -77,18 +78,24 @@ base::Result<Surface*> SurfaceStore::find_or_create(const SurfaceLayout& layout)
         surface->native = std::move(*native);
     }
     touch(*surface);
+    surface->last_found = ++look_ups;
     total_bytes += image_bytes(layout);
     return surfaces.emplace_back(std::move(surface)).get();
 }
 
-u32 SurfaceStore::tallest_surface_height(const SurfaceLayout& layout) const {
-    u32 tallest = layout.height;
+u32 SurfaceStore::height_in_use(const SurfaceLayout& color, const std::optional<SurfaceLayout>& depth) {
+    u32 height = color.height;
+    u64 last_found = 0;
     for (const auto& surface : surfaces) {
-        SurfaceLayout other = surface->layout;
-        const u32 height = std::exchange(other.height, layout.height);
-        if (other == layout) tallest = std::max(tallest, height);
+        const u32 held = surface->layout.height;
+        if (surface->last_found <= last_found || held < color.height ||
+            surface->layout != color.with_height(held))
+            continue;
+        if (depth && held != color.height && !find(depth->with_height(held))) continue;
+        height = held;
+        last_found = surface->last_found;
     }
-    return tallest;
+    return height;
 }
 
 SurfacePart SurfaceStore::find_target_surface(const SurfaceLayout& picture, bool depth_too) {

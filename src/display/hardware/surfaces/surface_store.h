@@ -30,8 +30,10 @@ public:
     /// A new surface holds nothing yet.
     base::Result<Surface*> find_or_create(const SurfaceLayout& layout);
 
-    /// The greatest height among the surfaces that differ from `layout` in nothing else, and its own.
-    u32 tallest_surface_height(const SurfaceLayout& layout) const;
+    /// A title may draw into the first rows of a buffer that it also uses whole, and with and without depth.
+    /// So that all of it meets in one surface, this is the height of the one that was found last, among those
+    /// that lie there, are at least as tall, and have a `depth` surface of their height.
+    u32 height_in_use(const SurfaceLayout& color, const std::optional<SurfaceLayout>& depth);
 
     /// The surface that suits best for reading `picture` from. With `depth_too`, a depth surface whose pixels
     /// are as large will do if it holds all rows.
@@ -55,6 +57,7 @@ private:
     Submissions& submissions;
     std::vector<std::unique_ptr<Surface>> surfaces;
     u64 total_bytes = 0;
+    u64 look_ups = 0;
 };
 
 } // namespace display

@@ -6,7 +6,6 @@ namespace display {
 
 using gpu::PictureMode;
 
-/// A title may draw with a smaller viewport into the first rows of a buffer that it has used whole before.
 base::Result<PassTargets> Targets::find_surfaces(const gpu::FragmentState& state) {
     const u32 width = state.area.width, height = state.area.height;
     SurfaceLayout color{state.color.address, width, height, SurfaceFormat::of_color(state.color.format)};
@@ -14,14 +13,12 @@ base::Result<PassTargets> Targets::find_surfaces(const gpu::FragmentState& state
     if (state.depth)
         depth = {state.depth->address, width, height, SurfaceFormat::of_depth(state.depth->bytes_per_pixel)};
 
-    const u32 tallest = store.tallest_surface_height(color);
-    if (!depth || store.tallest_surface_height(*depth) == tallest) color.height = tallest;
+    color.height = store.height_in_use(color, depth);
     const auto color_surface = store.find_or_create(color);
     TRY(color_surface);
     if (!depth) return PassTargets{*color_surface};
 
-    depth->height = color.height;
-    const auto depth_surface = store.find_or_create(*depth);
+    const auto depth_surface = store.find_or_create(depth->with_height(color.height));
     TRY(depth_surface);
     return PassTargets{*color_surface, *depth_surface};
 }
