@@ -228,6 +228,30 @@ TEST_CASE_FIXTURE(Spy, "buffers that a title transfers into and never reads do n
     CHECK(scenes.first_difference(first, 0x1000) == -1);
 }
 
+TEST_CASE_FIXTURE(Spy,
+                  "scenes with buffers of their own leave nothing behind, and their end costs no frame") {
+    TwinScenes scenes(1, device);
+    constexpr u32 rounds = 60, frames = 100, buffer = 16 * 16 * 4;
+    int most_images = 0;
+    for (u32 round = 0; round < rounds; ++round) {
+        const VramBuffer target{3 * buffer * round, 16, 16},
+            result{target.offset + 2 * buffer, 16, 16, 0, false};
+        for (u32 number = 0; number < frames; ++number) {
+            scenes.both([&](WatchedScene& scene) {
+                scene.aim_at(target);
+                scene.registers[reg::depth_buffer_address] = (target.physical() + buffer) / 8;
+                scene.registers[reg::depth_color_mask] |= 0x1041;
+                scene.paint({0, 16, 0, 1 + round % 16}, red + round * number);
+                scene.transfer(target, result);
+            });
+            most_images = std::max(most_images, tally.images);
+        }
+    }
+    CHECK(tally.submits == rounds * frames);
+    CHECK(most_images < 100);
+    CHECK(scenes.first_difference(0, 3 * buffer * rounds) == -1);
+}
+
 TEST_CASE_FIXTURE(Spy, "a GPU with little memory of its own draws a frame at the highest resolution") {
     device->properties.deviceType = VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU;
     device->memory.memoryHeaps[0].size = 256 << 20;

@@ -68,6 +68,8 @@ public:
 
     /// Does nothing when nothing was recorded. Afterwards no range of the ring that was reserved is valid.
     base::Result<void> submit_commands();
+    /// Whether the batch is known to be done, without asking the GPU.
+    bool is_done(u64 batch) const { return batch < retired; }
     /// Submits the batch first if it is still being recorded.
     base::Result<void> wait_submission(u64 batch);
     /// For all that was submitted.

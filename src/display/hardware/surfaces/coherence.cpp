@@ -183,6 +183,18 @@ base::Result<void> Coherence::write_back_surfaces(gpu::GpuMemoryView& view,
     return {};
 }
 
+base::Result<void> Coherence::write_back_gradually(gpu::GpuMemoryView& view,
+                                                   std::span<Surface* const> surfaces) {
+    constexpr size_t max_in_batch = 2;
+    for (Surface* surface : surfaces.first(std::min(surfaces.size(), max_in_batch))) {
+        if (copies.has_arrived(*surface))
+            TRY(write_back_surfaces(view, std::array{surface}));
+        else
+            TRY(copies.prepare_download(*surface, Work::download));
+    }
+    return {};
+}
+
 void Coherence::write_surface_to_memory(gpu::GpuMemoryView& view, Surface& surface,
                                         const ImagePixels& pixels) {
     const GuestBytes bytes = surface.layout.bytes(surface.written);

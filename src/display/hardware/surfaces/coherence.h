@@ -36,6 +36,8 @@ public:
     base::Result<void> write_back(gpu::GpuMemoryView& view, GuestBytes range,
                                   const Surface* except = nullptr);
     base::Result<void> write_back_surfaces(gpu::GpuMemoryView& view, std::span<Surface* const> surfaces);
+    /// Writes one or two of them back in each batch, and never waits for the GPU.
+    base::Result<void> write_back_gradually(gpu::GpuMemoryView& view, std::span<Surface* const> surfaces);
 
     /// For a range that is replaced: the surfaces inside it drop what the GPU has written, and are loaded
     /// anew.

@@ -106,6 +106,11 @@ base::Result<void> SurfaceCopies::prepare_download(Surface& surface, Work work) 
     return {};
 }
 
+bool SurfaceCopies::has_arrived(const Surface& surface) const {
+    const Readback& readback = surface.native_readback;
+    return readback.version == surface.main.version && submissions.is_done(readback.submission);
+}
+
 base::Result<ImagePixels> SurfaceCopies::download(Surface& surface) {
     TRY(prepare_download(surface, Work::download));
     const auto bytes = await_readback(device, submissions, surface.native_readback);

@@ -18,6 +18,9 @@ public:
     /// needs no new work of the GPU's.
     base::Result<void> prepare_download(Surface& surface, Work work);
 
+    /// Whether `download` would give them at once.
+    bool has_arrived(const Surface& surface) const;
+
     /// Waits for the surface's written rows. They last until its next download.
     base::Result<ImagePixels> download(Surface& surface);
 

@@ -4,8 +4,6 @@ namespace display {
 
 namespace {
 
-/// With more than this many, those that have rested for long are freed.
-constexpr size_t comfortable_count = 256;
 /// Every look-up walks them all, so with more than this many none may rest.
 constexpr size_t crowded_count = 1024;
 /// Each may hold three buffers, and many drivers allow only 4,096 allocations.
@@ -119,7 +117,6 @@ bool SurfaceStore::crowded() const {
 
 std::vector<Surface*> SurfaceStore::abandoned() const {
     std::vector<Surface*> found;
-    if (!crowded()) return found;
     for (const auto& surface : surfaces) {
         if (!surface->written.empty() && submissions.serial() - surface->last_used > max_idle_batches)
             found.push_back(surface.get());
@@ -128,8 +125,7 @@ std::vector<Surface*> SurfaceStore::abandoned() const {
 }
 
 void SurfaceStore::trim() {
-    if (surfaces.size() > comfortable_count || total_bytes > settings.surface_budget / 2)
-        free_unused_for(max_idle_batches);
+    free_unused_for(max_idle_batches);
     if (crowded()) free_unused_for(1);
 }
 

@@ -42,14 +42,16 @@ public:
     /// Keeps the surface from being freed for a while.
     void touch(Surface& surface) { surface.last_used = submissions.serial(); }
 
-    /// While room is short: those that have rested for long, and that only their written rows keep.
+    /// Room is short, so that no surface may rest.
+    bool crowded() const;
+
+    /// Those that have rested for long, and that only their written rows keep.
     std::vector<Surface*> abandoned() const;
 
-    /// Frees surfaces when there are too many. None that the open batch has touched is among them.
+    /// Frees the others that have rested for long. None that the open batch has touched is among them.
     void trim();
 
 private:
-    bool crowded() const;
     u64 image_bytes(const SurfaceLayout& layout) const;
     void free_unused_for(u64 batches);
 
