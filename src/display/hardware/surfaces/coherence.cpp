@@ -129,10 +129,14 @@ base::Result<void> Coherence::validate_for_writing(gpu::GpuMemoryView& view, Sur
 bool Coherence::is_current(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows) {
     rows = surface.layout.strips(rows);
     if (is_validated(view, surface, rows)) return true;
-    if (is_owned(surface.layout.bytes(rows), &surface) || !stale_rows(view, surface, rows).empty())
-        return false;
-    mark_validated(view, surface, rows);
-    return true;
+    if (is_owned(surface.layout.bytes(rows), &surface)) return false;
+    if (stale_rows(view, surface, rows).empty()) {
+        mark_validated(view, surface, rows);
+        return true;
+    }
+    // Something else lies there now. Who draws with it would have the two compared each time.
+    if (surface.written.empty()) forget_contents(surface);
+    return false;
 }
 
 void Coherence::mark_written(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows, Surface* partner) {
