@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include <future>
+#include <random>
 #include <set>
 
 #include "base/bytes.h"
@@ -248,6 +249,27 @@ TEST_CASE_FIXTURE(Pipelines,
     // Without an `End` it runs on through all 4,096 words.
     for (int draws = 0; draws < 2; ++draws) CHECK(find("Mov o0 v0").source == VertexSource::generic_program);
     CHECK(log.count("could not be used, 4096 reachable instructions, more than 1024, interpreting it") == 1);
+}
+
+TEST_CASE_FIXTURE(Pipelines,
+                  "programs that take turns in one unit are translated once, whatever their order") {
+    settings.wait_for_shaders = true;
+    restart();
+    gpu::ShaderUnit unit;
+    std::mt19937 random;
+    constexpr u32 programs = 20;
+    for (u32 draw = 0; draw < 400; ++draw) {
+        const u32 number = draw < programs ? draw : random() % programs;
+        std::string text;
+        for (u32 i = 0; i < 7 * number % 40; ++i) text += "Add r0 c0 r0;";
+        const ShaderCode code = assemble_shader(text + fmt::format("Add o0 c{} r0; End", number));
+        std::ranges::copy(code.words, unit.program.begin());
+        std::ranges::copy(code.descriptors, unit.operand_descriptors.begin());
+        unit.program_info.reset();
+        prepare_shader_unit(unit);
+        CHECK(store->find_vertex_program(unit, {}).module);
+    }
+    CHECK(log.count("translated program") == programs);
 }
 
 TEST_CASE_FIXTURE(Pipelines, "a translation that throws or is malformed becomes an error of its job") {

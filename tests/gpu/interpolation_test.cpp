@@ -70,6 +70,12 @@ TEST_CASE_FIXTURE(Pictures,
             CHECK(picture({902}) == Places{count == 32 ? 901.f : 946.f});
         }
     }
+    SUBCASE("whatever program was in the unit before") {
+        unit.program[100] = 5;
+        unit.program_info.reset();
+        prepare_shader_unit(unit);
+        CHECK(picture({212}) == Places{211});
+    }
     SUBCASE("and recorded also while nothing is wanted") {
         wanted = false;
         CHECK(picture({220}) == Places{not_blended});

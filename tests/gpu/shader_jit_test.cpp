@@ -112,8 +112,12 @@ TEST_CASE("quick code comes in the background, and full code once it is busy" * 
     CHECK(service.compiled_program(unit) == quick);
     const auto full = wait_for_code(service, unit, true);
 
-    // Other uniforms share the code; another entry point does not, and too many of them push it out.
+    // Other uniforms and other words behind its end share the code; another entry point does not, and too
+    // many of them push it out.
     unit.float_uniforms[0][0] = 5;
+    unit.program[100] = 5;
+    unit.program_info.reset();
+    prepare_shader_unit(unit);
     for (u32 entry = 1; entry <= max_compiled_programs; ++entry) {
         unit.entry_point = 0;
         REQUIRE(service.compiled_program(unit) == full);

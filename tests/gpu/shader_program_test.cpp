@@ -1,9 +1,16 @@
 #include <doctest/doctest.h>
 
 #include <cmath>
+#include <cstring>
 #include <numeric>
 
-#include "support/shader_assembler.h"
+#include <fmt/format.h>
+
+#include "gpu/command/shader_upload.h"
+#include "gpu/registers.h"
+#include "gpu/shader/interpreter.h"
+#include "support/random_programs.h"
+#include "support/raster_scene.h"
 
 using namespace gpu;
 
@@ -61,23 +68,67 @@ TEST_CASE("the block hash has fixed values") {
     CHECK(hash_state_block(1, block) == 0x37ebbc6930cb83d4);
 }
 
-TEST_CASE("a unit knows a program again by its hash, and remembers 64") {
+TEST_CASE("a unit knows a program by what it can run") {
     ShaderUnit unit;
-    const auto prepared_with = [&](u32& word, u32 value) {
-        word = value;
+    const auto upload = [&](const std::string& text, u32 entry_point = 0) {
+        const ShaderCode code = assemble_shader(text);
+        const u32 first = 0;
+        write_unit_register(unit, reg::unit::program_index, {&first, 1});
+        write_unit_register(unit, reg::unit::program_data, code.words);
+        write_unit_register(unit, reg::unit::descriptor_index, {&first, 1});
+        write_unit_register(unit, reg::unit::descriptor_data, code.descriptors);
+        write_unit_register(unit, reg::unit::entry_point, {&entry_point, 1});
+        prepare_shader_unit(unit);
+        return program_identity(unit);
+    };
+    constexpr auto object = "Call f end; End; f: Add o0 c0 v0; end:";
+    const u64 identity = upload(object);
+    const auto info = unit.program_info;
+    const u64 scenery =
+        upload("Add o0 c1 v0.x; Add o1 c1 v0.y; Add o2 c1 v0.z; Add o3 c1 v0.w; Mov o4 v1; End");
+    CHECK(scenery != identity);
+    CHECK(upload(object) == identity);
+    CHECK(unit.program_info == info);
+    CHECK(upload(object, 2) != identity);
+    CHECK(upload("Call f end; End; f: Add o0 c0 v0.x; end:") != identity);
+
+    // The program used last is never among those that are forgotten.
+    for (u32 number = 0; number < 500; ++number) {
+        CHECK(upload(object) == identity);
+        REQUIRE(unit.program_info == info);
+        upload(fmt::format("Mov o0 c{}; Mov o1 c{}; End", number / 90, number % 90));
+    }
+    CHECK(unit.program_infos.size() == 256);
+}
+
+TEST_CASE("no run depends on a word that does not count") {
+    RandomPrograms random;
+    SceneRandom noise(1);
+    u32 with_a_tail = 0;
+    for (u32 number = 0; number < 3000; ++number) {
+        CAPTURE(number);
+        ShaderUnit unit = number % 2 == 0 ? random.unit() : random.nested_unit();
         unit.program_info.reset();
         prepare_shader_unit(unit);
-        CHECK(unit.program_info->hash == program_hash(unit.program, unit.operand_descriptors));
-        return unit.program_info;
-    };
-    const auto first = prepared_with(unit.program[4095], 1);
-    CHECK(prepared_with(unit.operand_descriptors[127], 1) != first);
-    CHECK(prepared_with(unit.operand_descriptors[127], 0) == first);
 
-    for (u32 word = 1; word <= 62; ++word) prepared_with(unit.program[64 * word], word);
-    CHECK(unit.program_infos.size() == 64);
-    prepared_with(unit.program[0], 1);
-    CHECK(unit.program_infos.size() == 1);
+        ShaderUnit other = unit;
+        std::ranges::copy(noise.words(other.program.size()), other.program.begin());
+        std::ranges::copy(noise.words(other.operand_descriptors.size()), other.operand_descriptors.begin());
+        for (const auto [place, value] : unit.program_infos.front()->words)
+            (place < program_word_count ? other.program[place]
+                                        : other.operand_descriptors[place - program_word_count]) = value;
+        other.program_info = build_program_info(other.program, other.operand_descriptors, 0);
+        with_a_tail += other.program != unit.program;
+
+        InterpreterState states[2];
+        for (const InputRecord& input : random.inputs()) {
+            states[0].inputs = states[1].inputs = input;
+            run_interpreter(unit, *unit.program_info, states[0]);
+            run_interpreter(other, *other.program_info, states[1]);
+            REQUIRE(std::memcmp(&states[0].outputs, &states[1].outputs, sizeof(OutputRecord)) == 0);
+        }
+    }
+    CHECK(with_a_tail > 2900);
 }
 
 TEST_CASE("units shade alike only with the same bits in their uniforms") {

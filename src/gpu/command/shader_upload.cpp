@@ -61,7 +61,10 @@ void write_float_uniform_words(ShaderUnit& unit, std::span<const u32> words) {
 void write_setting(ShaderUnit& unit, u32 offset, u32 value) {
     switch (offset) {
     case reg::unit::bool_uniforms: unit.bool_uniforms = static_cast<u16>(value); break;
-    case reg::unit::entry_point: unit.entry_point = bits(value, 0, 12); break;
+    case reg::unit::entry_point:
+        if (unit.entry_point != bits(value, 0, 12)) unit.program_info.reset();
+        unit.entry_point = bits(value, 0, 12);
+        break;
     case reg::unit::program_index: unit.program_cursor = bits(value, 0, 12); break;
     case reg::unit::descriptor_index: unit.descriptor_cursor = bits(value, 0, 7); break;
     case reg::unit::float_uniform_index:

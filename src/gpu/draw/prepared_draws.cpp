@@ -45,20 +45,22 @@ using DrawJobWork = std::variant<CapturedVertices, FetchedVertices>;
 struct UnitCopy {
     explicit UnitCopy(const ShaderUnit& unit)
         : float_uniforms(unit.float_uniforms), int_uniforms(unit.int_uniforms),
-          bool_uniforms(unit.bool_uniforms), entry_point(unit.entry_point), program_info(unit.program_info) {}
+          bool_uniforms(unit.bool_uniforms), entry_point(unit.entry_point), program_info(unit.program_info),
+          runnable_identity(unit.runnable_identity) {}
 
     ShaderUnit unit() const {
         return {.float_uniforms = float_uniforms,
                 .int_uniforms = int_uniforms,
                 .bool_uniforms = bool_uniforms,
                 .entry_point = entry_point,
-                .program_info = program_info};
+                .program_info = program_info,
+                .runnable_identity = runnable_identity};
     }
 
     /// As `same_shader_state` has it, for a prepared unit.
     bool shades_like(const ShaderUnit& other) const {
         return entry_point == other.entry_point && bool_uniforms == other.bool_uniforms &&
-               int_uniforms == other.int_uniforms && program_info->hash == other.program_info->hash &&
+               int_uniforms == other.int_uniforms && runnable_identity == other.runnable_identity &&
                std::memcmp(&float_uniforms, &other.float_uniforms, sizeof float_uniforms) == 0;
     }
 
@@ -67,6 +69,7 @@ struct UnitCopy {
     u16 bool_uniforms;
     u32 entry_point;
     std::shared_ptr<const ProgramInfo> program_info;
+    u64 runnable_identity;
 };
 
 /// The state that a job was made from.

@@ -12,7 +12,8 @@ namespace {
 
 std::shared_ptr<const ProgramInfo> decode_if_unprepared(const ShaderUnit& unit) {
     if (unit.program_info) return nullptr;
-    return build_program_info(unit.program, unit.operand_descriptors, program_identity(unit));
+    return build_program_info(unit.program, unit.operand_descriptors,
+                              program_hash(unit.program, unit.operand_descriptors));
 }
 
 } // namespace

@@ -76,10 +76,9 @@ void decode_two_sources(DecodedInstruction& out, u32 word, u32 descriptor) {
 
 DecodedInstruction decode_instruction(u32 word, const OperandDescriptors& descriptors) {
     DecodedInstruction out{.word = word, .opcode = decode_opcode(word)};
-    const bool three = has_three_sources(out.opcode);
-    const u32 descriptor = descriptors[bits(word, 0, three ? 5 : 7)];
+    const u32 descriptor = descriptors[out.descriptor()];
     out.mask = static_cast<u8>(bits(descriptor, 0, 4));
-    (three ? decode_three_sources : decode_two_sources)(out, word, descriptor);
+    (has_three_sources(out.opcode) ? decode_three_sources : decode_two_sources)(out, word, descriptor);
     return out;
 }
 
@@ -125,7 +124,7 @@ u64 fold_state_hash(u64 seed, u64 digest) {
     return (std::rotl(seed, 5) ^ digest) * 0x517cc1b727220a95;
 }
 
-u64 state_block_digest(StateBlock block) {
+u64 hash_state_block(u64 seed, StateBlock block) {
     // Four chains, so that the processor overlaps their multiplications.
     std::array<u64, 4> lanes{};
     for (size_t first = 0; first < block.size(); first += lanes.size())
@@ -133,17 +132,15 @@ u64 state_block_digest(StateBlock block) {
 
     u64 digest = 0;
     for (const u64 lane : lanes) digest = fold_state_hash(digest, lane);
-    return digest;
-}
-
-u64 hash_state_block(u64 seed, StateBlock block) {
-    return fold_state_hash(seed, state_block_digest(block));
+    return fold_state_hash(seed, digest);
 }
 
 u64 program_hash(const ProgramWords& program, const OperandDescriptors& descriptors) {
     u64 hash = 0;
-    for_each_state_block(program, descriptors,
-                         [&](StateBlock block) { hash = hash_state_block(hash, block); });
+    for (const std::span<const u32> words :
+         {std::span<const u32>(program), std::span<const u32>(descriptors)})
+        for (size_t first = 0; first < words.size(); first += state_block_words)
+            hash = hash_state_block(hash, words.subspan(first).first<state_block_words>());
     return hash;
 }
 

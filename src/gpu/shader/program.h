@@ -114,6 +114,9 @@ struct DecodedInstruction {
     u8 mask = 0; ///< bit 3 is x, bit 0 is w
     SourceOperand src1, src2, src3;
 
+    /// The operand descriptor that an arithmetic instruction uses.
+    constexpr u32 descriptor() const { return bits(word, 0, has_three_sources(opcode) ? 5 : 7); }
+
     /// Components count from x = 0.
     constexpr bool writes(unsigned component) const { return bit(mask, 3 - component); }
 
@@ -153,20 +156,10 @@ std::shared_ptr<const ProgramInfo> build_program_info(const ProgramWords&, const
 inline constexpr u32 state_block_words = 64;
 using StateBlock = std::span<const u32, state_block_words>;
 
-/// Visits the blocks of the program, then those of the descriptors.
-void for_each_state_block(const ProgramWords& program, const OperandDescriptors& descriptors, auto visit) {
-    for (const std::span<const u32> words :
-         {std::span<const u32>(program), std::span<const u32>(descriptors)})
-        for (size_t first = 0; first < words.size(); first += state_block_words)
-            visit(words.subspan(first).first<state_block_words>());
-}
-
-/// The two halves of `hash_state_block`: a block's own digest, and how it joins what came before.
-u64 state_block_digest(StateBlock);
 u64 fold_state_hash(u64 seed, u64 digest);
 u64 hash_state_block(u64 seed, StateBlock);
 
-/// A program's identity, by which every cache knows it. Uniforms and the entry point are no part of it.
+/// Of all words, whether a run can reach them or not. Uniforms and the entry point are no part of it.
 u64 program_hash(const ProgramWords&, const OperandDescriptors&);
 
 } // namespace gpu

@@ -7,41 +7,39 @@ namespace gpu {
 
 namespace {
 
-constexpr size_t max_remembered_programs = 64;
-constexpr size_t block_count = (sizeof(ProgramWords) + sizeof(OperandDescriptors)) / 4 / state_block_words;
+/// Many programs, or many entry points into one, whose decoded form they share.
+constexpr size_t max_remembered_programs = 256;
 
-/// Equal to `program_hash`. A block of zeros has the digest 0, so the copies start out true.
-u64 hash_changed_blocks(ShaderUnit& unit) {
-    unit.block_hashes.resize(block_count);
-    auto known = unit.block_hashes.begin();
-    u64 hash = 0;
-    for_each_state_block(unit.program, unit.operand_descriptors, [&](StateBlock block) {
-        if (!std::equal(block.begin(), block.end(), known->words.begin())) {
-            std::copy(block.begin(), block.end(), known->words.begin());
-            known->digest = state_block_digest(block);
-        }
-        hash = fold_state_hash(hash, known->digest);
-        ++known;
-    });
-    return hash;
+std::shared_ptr<const RunnableProgram> analyze_program(const ShaderUnit& unit) {
+    const u64 hash = program_hash(unit.program, unit.operand_descriptors);
+    const auto same =
+        std::ranges::find(unit.program_infos, hash, [](const auto& known) { return known->info->hash; });
+    return find_runnable_program(same != unit.program_infos.end()
+                                     ? (*same)->info
+                                     : build_program_info(unit.program, unit.operand_descriptors, hash),
+                                 unit.operand_descriptors, unit.entry_point);
 }
 
 } // namespace
 
 u64 program_identity(const ShaderUnit& unit) {
-    return unit.program_info ? unit.program_info->hash : program_hash(unit.program, unit.operand_descriptors);
+    return unit.program_info ? unit.runnable_identity : analyze_program(unit)->identity;
 }
 
 void prepare_shader_unit(ShaderUnit& unit) {
     if (unit.program_info) return;
-    const u64 hash = hash_changed_blocks(unit);
-    if (const auto known = unit.program_infos.find(hash); known != unit.program_infos.end()) {
-        unit.program_info = known->second;
-        return;
+    auto& programs = unit.program_infos;
+    auto found = std::ranges::find_if(programs, [&](const auto& known) {
+        return known->entry_point == unit.entry_point && known->is_in(unit.program, unit.operand_descriptors);
+    });
+    if (found == programs.end()) {
+        auto analyzed = analyze_program(unit);
+        if (programs.size() >= max_remembered_programs) programs.pop_back();
+        found = programs.insert(programs.end(), std::move(analyzed));
     }
-    if (unit.program_infos.size() >= max_remembered_programs) unit.program_infos.clear();
-    unit.program_info = build_program_info(unit.program, unit.operand_descriptors, hash);
-    unit.program_infos.emplace(hash, unit.program_info);
+    std::rotate(programs.begin(), found, found + 1);
+    unit.program_info = programs.front()->info;
+    unit.runnable_identity = programs.front()->identity;
 }
 
 ShaderUnit copy_for_shading(const ShaderUnit& unit) {
@@ -49,7 +47,8 @@ ShaderUnit copy_for_shading(const ShaderUnit& unit) {
             .int_uniforms = unit.int_uniforms,
             .bool_uniforms = unit.bool_uniforms,
             .entry_point = unit.entry_point,
-            .program_info = unit.program_info};
+            .program_info = unit.program_info,
+            .runnable_identity = unit.runnable_identity};
 }
 
 bool same_shader_state(const ShaderUnit& a, const ShaderUnit& b) {

@@ -2,12 +2,8 @@
 // emulation thread; while a draw is shaded, workers read it.
 #pragma once
 
-#include <memory>
-#include <unordered_map>
-#include <vector>
-
 #include "gpu/formats/vectors.h"
-#include "gpu/shader/program.h"
+#include "gpu/shader/runnable_program.h"
 
 namespace gpu {
 
@@ -28,24 +24,20 @@ struct ShaderUnit {
     bool float_uniform_f32 = false; ///< a vector arrives as four f32, not as three words of 24-bit floats
     std::array<u32, 4> staged_words{};
 
-    /// The decoded program. Whoever changes a word or a descriptor resets it.
+    /// The decoded program, in which only what can be reached from the entry point is sure to be the unit's.
+    /// Whoever changes a word, a descriptor or the entry point resets it.
     std::shared_ptr<const ProgramInfo> program_info;
+    u64 runnable_identity = 0; ///< while `program_info` is there
 
-    /// Programs met before, by hash: a title switches among a few all the time.
-    std::unordered_map<u64, std::shared_ptr<const ProgramInfo>> program_infos;
-
-    /// Program and descriptors as they were last hashed, so that only changed blocks are hashed again.
-    struct HashedBlock {
-        std::array<u32, state_block_words> words{};
-        u64 digest = 0;
-    };
-    std::vector<HashedBlock> block_hashes;
+    /// Programs met before, the last used first: a title switches among a few all the time.
+    std::vector<std::shared_ptr<const RunnableProgram>> program_infos;
 };
 
 /// Makes sure that `program_info` is there.
 void prepare_shader_unit(ShaderUnit&);
 
-/// The hash of its program, whether it is prepared or not.
+/// Every cache knows the unit's program by this, together with its entry point. Slow for a unit that is not
+/// prepared.
 u64 program_identity(const ShaderUnit&);
 
 /// Shades like the unit, which must be prepared, but has only the decoded form of the program.

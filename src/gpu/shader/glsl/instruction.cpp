@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "gpu/shader/flow.h"
-#include "gpu/shader/glsl/reachable.h"
+#include "gpu/shader/reachable.h"
 
 namespace gpu {
 

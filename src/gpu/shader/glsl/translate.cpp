@@ -5,7 +5,7 @@
 #include "embedded/glsl_placement.h"
 #include "gpu/shader/flow.h"
 #include "gpu/shader/glsl/instruction.h"
-#include "gpu/shader/glsl/reachable.h"
+#include "gpu/shader/reachable.h"
 
 namespace gpu {
 

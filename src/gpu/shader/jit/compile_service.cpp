@@ -32,7 +32,7 @@ CompileService::~CompileService() {
 }
 
 std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderUnit& unit) {
-    const Key key{unit.program_info->hash, unit.entry_point};
+    const Key key{program_identity(unit), unit.entry_point};
     const std::lock_guard lock(mutex);
     const auto known = programs.find(key);
     if (known == programs.end()) {
@@ -41,7 +41,7 @@ std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderUn
             jobs.clear();
         }
         programs.emplace(key, nullptr);
-        if (const auto started = start({unit.program_info, unit.entry_point}); !started)
+        if (const auto started = start({key, unit.program_info}); !started)
             jit_log.warn("could not start compiling a shader, {}", started.error());
         return nullptr;
     }
@@ -50,7 +50,7 @@ std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderUn
     if (!compiled || compiled->interpreter_only) return nullptr;
     if (!compiled->full && compiled->groups_run >= groups_before_full_compile &&
         !compiled->full_started.exchange(true)) {
-        if (const auto started = start({unit.program_info, unit.entry_point, compiled}); !started)
+        if (const auto started = start({key, unit.program_info, compiled}); !started)
             jit_log.warn("could not start compiling a shader in full, {}", started.error());
     }
     return compiled;
@@ -80,7 +80,7 @@ void CompileService::work() {
 
         std::shared_ptr<CompiledProgram> made;
         const CompileMode mode = job.quick ? CompileMode::full : CompileMode::quick;
-        base::run_guarded([&] { made = compile_program(*job.program, job.entry_point, mode); });
+        base::run_guarded([&] { made = compile_program(*job.program, job.key.second, mode); });
 
         lock.lock();
         store(job, std::move(made));
@@ -89,12 +89,11 @@ void CompileService::work() {
 
 /// Full code replaces only the very code that asked for it, and not after that was retired.
 void CompileService::store(const Job& job, std::shared_ptr<CompiledProgram> made) {
-    const Key key{job.program->hash, job.entry_point};
     if (!job.quick) {
-        programs[key] = std::move(made);
+        programs[job.key] = std::move(made);
         return;
     }
-    const auto known = programs.find(key);
+    const auto known = programs.find(job.key);
     if (made && known != programs.end() && known->second == job.quick && !job.quick->interpreter_only)
         known->second = std::move(made);
 }

@@ -35,8 +35,8 @@ private:
     using Key = std::pair<u64, u32>;
 
     struct Job {
+        Key key;
         std::shared_ptr<const ProgramInfo> program;
-        u32 entry_point;
         std::shared_ptr<CompiledProgram> quick; ///< what a full compile replaces; null for a quick one
     };
 

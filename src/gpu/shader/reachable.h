@@ -1,7 +1,10 @@
-// Cuts a program into straight runs, and finds those that can be reached when every condition goes both ways.
+// Finds what a run of a program can reach when every condition goes both ways: its instructions, or the
+// straight runs that they make. Pure.
 #pragma once
 
 #include <map>
+#include <optional>
+#include <vector>
 
 #include "base/result.h"
 #include "gpu/shader/program.h"
@@ -31,5 +34,8 @@ using ReachableRuns = std::map<u32, ReachableRun>;
 
 /// Code that cannot be reached cuts no run. Fails for a flow that goes too many ways to follow.
 base::Result<ReachableRuns> find_reachable_runs(const ProgramInfo& program, u32 entry_point);
+
+/// In rising order. None when the flow goes too many ways to tell soon, or too deep.
+std::optional<std::vector<u32>> find_reachable_instructions(const ProgramInfo& program, u32 entry_point);
 
 } // namespace gpu

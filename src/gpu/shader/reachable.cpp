@@ -1,4 +1,4 @@
-#include "gpu/shader/glsl/reachable.h"
+#include "gpu/shader/reachable.h"
 
 #include <algorithm>
 #include <bitset>
@@ -12,6 +12,8 @@ namespace {
 using enum PicaOpcode;
 
 constexpr size_t max_flow_states = 65536;
+/// A draw waits for so many.
+constexpr size_t max_flow_states_at_once = 4096;
 
 using RunStarts = std::bitset<program_word_count>;
 
@@ -73,7 +75,11 @@ struct WalkState {
 
 class Walk {
 public:
-    Walk(const ProgramInfo& walked, const RunStarts& run_starts) : program(walked), starts(run_starts) {}
+    Walk(const ProgramInfo& walked, const RunStarts& run_starts, size_t state_limit = max_flow_states)
+        : program(walked), starts(run_starts), max_states(state_limit) {}
+
+    /// Whether a block was left out because the stack was full.
+    bool too_deep = false;
 
     base::Result<ReachableRuns> from(u32 entry_point) {
         for (work = {{entry_point}}; !work.empty();) {
@@ -82,8 +88,8 @@ public:
             if (state.top && state.pc == state.top->end) {
                 close_block(state);
             } else if (state.pc < program_word_count && seen.insert(state).second) {
-                if (seen.size() > max_flow_states)
-                    return base::fail("its flow goes more than {} ways", max_flow_states);
+                if (seen.size() > max_states)
+                    return base::fail("its flow goes more than {} ways", max_states);
                 follow_run(state);
             }
         }
@@ -127,7 +133,9 @@ private:
     void enter(const BlockFrame* top, BlockFrame block) {
         block.depth = top ? top->depth + 1 : 1;
         block.below = top;
-        work.push_back({block.start, block.depth > max_glsl_blocks ? top : &*stacks.insert(block).first});
+        const bool full = block.depth > max_glsl_blocks;
+        too_deep |= full;
+        work.push_back({block.start, full ? top : &*stacks.insert(block).first});
     }
 
     void leave_loop(WalkState state) {
@@ -138,27 +146,45 @@ private:
 
     const ProgramInfo& program;
     const RunStarts& starts;
+    const size_t max_states;
     std::set<BlockFrame> stacks;
     std::set<WalkState> seen;
     std::vector<WalkState> work;
     ReachableRuns runs;
 };
 
+/// Those of the code that cannot be reached are among them.
+RunStarts all_run_starts(const ProgramInfo& program, u32 entry_point) {
+    RunStarts starts;
+    starts.set(entry_point);
+    for (u32 at = 0; at < program_word_count; ++at) add_run_starts(starts, program, at);
+    return starts;
+}
+
 } // namespace
 
 base::Result<ReachableRuns> find_reachable_runs(const ProgramInfo& program, u32 entry_point) {
     if (entry_point >= program_word_count) return ReachableRuns{};
-    RunStarts needed_starts;
-    needed_starts.set(entry_point);
-
-    RunStarts all_starts = needed_starts;
-    for (u32 at = 0; at < program_word_count; ++at) add_run_starts(all_starts, program, at);
-    const auto short_runs = Walk(program, all_starts).from(entry_point);
+    const auto short_runs = Walk(program, all_run_starts(program, entry_point)).from(entry_point);
     TRY(short_runs);
 
+    RunStarts needed_starts;
+    needed_starts.set(entry_point);
     for (const auto& [start, run] : *short_runs)
         if (run.ending == RunEnding::branches) add_run_starts(needed_starts, program, run.end);
     return Walk(program, needed_starts).from(entry_point);
+}
+
+std::optional<std::vector<u32>> find_reachable_instructions(const ProgramInfo& program, u32 entry_point) {
+    const RunStarts starts = all_run_starts(program, entry_point);
+    Walk walk(program, starts, max_flow_states_at_once);
+    const auto runs = walk.from(entry_point);
+    if (!runs || walk.too_deep) return std::nullopt;
+
+    std::vector<u32> reached;
+    for (const auto& [start, run] : *runs)
+        for (u32 count = 0; count < run.instruction_count(); ++count) reached.push_back(start + count);
+    return reached;
 }
 
 } // namespace gpu
