@@ -31,6 +31,29 @@ struct PackOnGpu : ValidatedVulkan {
     TempFolder folder;
 };
 
+/// A GPU with room for four pictures of 64 by 64.
+struct SmallGpu : PackOnGpu {
+    SmallGpu() {
+        settings.memory_budget = 4 * 22'000;
+        submissions.flush_render_passes = [] {};
+        REQUIRE(submissions.set_up(settings).ok());
+    }
+    ~SmallGpu() { CHECK(submissions.wait_idle_submissions().ok()); }
+
+    void pass_batches(u32 count) {
+        while (count-- > 0) {
+            REQUIRE((submissions.record(Work::upload) && submissions.submit_commands()));
+            pictures.trim();
+        }
+    }
+
+    const LogCapture log;
+    const std::shared_ptr<RendererDevice> device = open_device();
+    RendererSettings settings = *renderer_settings(*device, 1, false);
+    Submissions submissions{*device};
+    PackPictures pictures{*device, settings, submissions};
+};
+
 } // namespace
 
 TEST_CASE_FIXTURE(PackOnGpu, "pictures that one batch has no time for come with the next ones") {
@@ -70,22 +93,7 @@ TEST_CASE_FIXTURE(PackOnGpu, "pictures that one batch has no time for come with 
     }
 }
 
-TEST_CASE_FIXTURE(PackOnGpu, "when memory is short, pictures that have long been idle make room") {
-    const LogCapture log;
-    const auto device = open_device();
-    RendererSettings settings = *renderer_settings(*device, 1, false);
-    settings.memory_budget = 4 * 22'000; // four pictures of 64 by 64
-    Submissions submissions(*device);
-    submissions.flush_render_passes = [] {};
-    REQUIRE(submissions.set_up(settings).ok());
-    PackPictures pictures(*device, settings, submissions);
-    const auto pass_batches = [&](u32 count) {
-        while (count-- > 0) {
-            REQUIRE((submissions.record(Work::upload) && submissions.submit_commands()));
-            pictures.trim();
-        }
-    };
-
+TEST_CASE_FIXTURE(SmallGpu, "when memory is short, pictures that have long been idle make room") {
     const auto huge = read_ahead(painted_png(256), 9);
     CHECK_FALSE((pictures.image_of(huge) || pictures.image_of(huge)));
     CHECK(log.messages() ==
@@ -104,7 +112,30 @@ TEST_CASE_FIXTURE(PackOnGpu, "when memory is short, pictures that have long been
     CHECK((pictures.image_of(entries[4]) && pictures.image_of(entries[0]) && pictures.image_of(entries[2])));
     CHECK_FALSE(pictures.image_of(entries[1]));
     pass_batches(1);
-    CHECK(submissions.wait_idle_submissions().ok());
+}
+
+TEST_CASE_FIXTURE(SmallGpu,
+                  "a scene with more pictures than the GPU holds does not keep the others in memory") {
+    std::vector<std::shared_ptr<PackEntry>> entries;
+    for (u32 hash = 0; hash < 12; ++hash) entries.push_back(read_ahead(painted_png(64), hash));
+    const auto shown = [&] {
+        return std::ranges::count_if(entries, [&](const auto& entry) { return pictures.image_of(entry); });
+    };
+    for (u32 batch = 0; batch < 200; ++batch) {
+        shown();
+        pass_batches(1);
+    }
+    CHECK(shown() == 4);
+    CHECK(log.count("the texture pack needs more than the") == 1);
+    const auto held = [](const auto& entry) { return entry->request_pack_picture(4096) != nullptr; };
+    CHECK(std::ranges::count_if(entries, held) <= 1);
+
+    // The next scene shows the last four.
+    entries.erase(entries.begin(), entries.end() - 4);
+    CHECK(eventually([&] {
+        pass_batches(1);
+        return shown() == 4;
+    }));
 }
 
 TEST_CASE("a picture's levels are used down to the size of the texture that it replaces") {

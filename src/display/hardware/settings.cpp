@@ -52,7 +52,9 @@ base::Result<RendererSettings> renderer_settings(const RendererDevice& device, u
     const VkPhysicalDeviceLimits& limits = device.properties.limits;
     const bool integrated = device.properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU;
     const u64 heap = largest_local_heap(device);
-    const u64 budget = integrated ? std::min(heap / 4, 2 * gibibyte) : std::min(heap / 2, 4 * gibibyte);
+    // Some integrated GPUs call only 256 MiB their own, and page in what does not fit there.
+    const u64 budget =
+        std::max(integrated ? std::min(heap / 4, 2 * gibibyte) : std::min(heap / 2, 4 * gibibyte), gibibyte);
     const RendererSettings settings{
         .scale = usable_scale(device, requested_scale),
         .shown_from_gpu = shown_from_gpu,
@@ -70,8 +72,7 @@ base::Result<RendererSettings> renderer_settings(const RendererDevice& device, u
         .storage_alignment = std::max<u64>(limits.minStorageBufferOffsetAlignment, 16),
         .memory_budget = budget,
         .allocation_budget = std::min(limits.maxMemoryAllocationCount / 2, 4096u),
-        // Some integrated GPUs call only 256 MiB their own, and page in what does not fit there.
-        .surface_budget = std::max(budget, gibibyte)};
+        .surface_budget = budget};
 
     if (settings.float_depth())
         hardware_log.info("depth buffers are drawn in 32-bit floats standing for the console's 24 bits");

@@ -1,6 +1,7 @@
 #include "gpu/pack/entry.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "base/channel.h"
 #include "base/text.h"
@@ -50,6 +51,18 @@ const ReaderPool& pack_reader_pool() {
     return pool;
 }
 
+/// Of all pictures that wait for a renderer. Past this, none is read.
+constexpr u64 max_held_bytes = 128 << 20;
+std::atomic<u64> held_bytes;
+
+std::shared_ptr<const PackPicture> hold(PackPicture picture) {
+    held_bytes += picture.pixels.size();
+    return {new PackPicture(std::move(picture)), [](const PackPicture* held) {
+                held_bytes -= held->pixels.size();
+                delete held;
+            }};
+}
+
 } // namespace
 
 std::shared_ptr<const PackPicture> PackEntry::request_pack_picture(u32 max_side) {
@@ -77,10 +90,18 @@ void PackEntry::give_up_pack_picture() {
 
 void PackEntry::start_reading(u32 max_side) {
     const auto queued = pack_reader_pool().submit([weak = weak_from_this(), max_side] {
-        if (const auto entry = weak.lock())
-            entry->complete(read_pack_png(entry->path, entry->flip_on_read, max_side));
+        const auto entry = weak.lock();
+        if (!entry) return;
+        if (held_bytes > max_held_bytes) return entry->put_off();
+        entry->complete(read_pack_png(entry->path, entry->flip_on_read, max_side));
     });
     if (!queued) complete(queued.error());
+}
+
+void PackEntry::put_off() {
+    progress.with([](Progress& now) {
+        if (now.state == State::reading) now = {};
+    });
 }
 
 void PackEntry::complete(base::Result<PackPicture> result) {
@@ -91,7 +112,7 @@ void PackEntry::complete(base::Result<PackPicture> result) {
                           result.error());
             now = {.state = State::failed};
         } else if (now.wanted) {
-            now = {.state = State::ready, .picture = std::make_shared<const PackPicture>(std::move(*result))};
+            now = {.state = State::ready, .picture = hold(std::move(*result))};
         } else {
             now = {};
         }

@@ -15,7 +15,8 @@ public:
     PackEntry(std::filesystem::path file, u64 texture_hash, bool bottom_up)
         : path(std::move(file)), hash(texture_hash), flip_on_read(bottom_up) {}
 
-    /// Null until the picture has been read, which the first request starts; null for good if that fails.
+    /// Null until the picture has been read, which a request starts; null for good if that fails. While many
+    /// others are held nothing is read, and a later request tries again.
     std::shared_ptr<const PackPicture> request_pack_picture(u32 max_side);
 
     /// The picture is dropped, now or when it arrives. The next request reads the file again.
@@ -37,6 +38,7 @@ private:
     };
 
     void start_reading(u32 max_side);
+    void put_off();
     void complete(base::Result<PackPicture> result);
 
     base::Guarded<Progress> progress;

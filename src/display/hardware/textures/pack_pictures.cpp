@@ -26,10 +26,16 @@ const ImageRecord* PackPictures::image_of(const std::shared_ptr<gpu::PackEntry>&
         return &known->second.image;
     }
 
+    if (refused && refused->hash != entry->hash) return nullptr;
+
     awaited[entry->hash] = {entry, submissions.serial()};
     const auto picture = entry->request_pack_picture(max_side());
     if (!picture) return nullptr;
-    if (can_ever_hold(*picture)) return has_room_now(*picture) ? upload(*entry, *picture) : nullptr;
+    if (can_ever_hold(*picture)) {
+        if (has_room_for(picture->pixels.size())) return has_time_now() ? upload(*entry, *picture) : nullptr;
+        wait_for_room(*entry, picture->pixels.size());
+        return nullptr;
+    }
 
     hardware_log.warn("a texture pack picture, {}x{}, is more than the GPU takes", picture->width(),
                       picture->height());
@@ -48,11 +54,22 @@ bool PackPictures::can_ever_hold(const gpu::PackPicture& picture) const {
            picture.pixels.size() <= settings.memory_budget;
 }
 
-bool PackPictures::has_room_now(const gpu::PackPicture& picture) {
+bool PackPictures::has_room_for(u64 bytes) const {
+    return texture_bytes + bytes <= settings.memory_budget && resident.size() < settings.allocation_budget;
+}
+
+bool PackPictures::has_time_now() {
     if (spent.batch != submissions.serial()) spent = {.batch = submissions.serial()};
-    return spent.bytes < max_bytes_in_batch && spent.time < max_time_in_batch &&
-           texture_bytes + picture.pixels.size() <= settings.memory_budget &&
-           resident.size() < settings.allocation_budget;
+    return spent.bytes < max_bytes_in_batch && spent.time < max_time_in_batch;
+}
+
+void PackPictures::wait_for_room(const gpu::PackEntry& entry, u64 bytes) {
+    if (refused) return;
+    refused = {entry.hash, bytes, submissions.serial()};
+    std::erase_if(awaited, [&](const auto& item) {
+        if (item.first != entry.hash) item.second.entry->release_pack_picture();
+        return item.first != entry.hash;
+    });
 }
 
 const ImageRecord* PackPictures::upload(gpu::PackEntry& entry, const gpu::PackPicture& picture) {
@@ -80,7 +97,18 @@ void PackPictures::trim() {
         if (forgotten) item.second.entry->release_pack_picture();
         return forgotten;
     });
-    if (fills_more_than(7)) evict();
+    if (refused || fills_more_than(7)) evict();
+    if (refused && (has_room_for(refused->bytes) || !awaited.contains(refused->hash))) refused.reset();
+    if (refused) say_once_if_too_large();
+}
+
+/// By then all that the scene no longer uses has left.
+void PackPictures::say_once_if_too_large() {
+    if (said_too_large || submissions.serial() - refused->batch <= 2 * protected_batches) return;
+    said_too_large = true;
+    hardware_log.warn("the texture pack needs more than the {} MB that the GPU has for it, so some textures "
+                      "stay as the game made them",
+                      settings.memory_budget >> 20);
 }
 
 bool PackPictures::fills_more_than(u64 eighths) const {
@@ -97,7 +125,7 @@ void PackPictures::evict() {
     }
     std::ranges::sort(by_age);
     for (const auto& [last_used, hash] : by_age) {
-        if (!fills_more_than(6)) return;
+        if (!fills_more_than(6) && (!refused || has_room_for(refused->bytes))) return;
         Resident oldest = std::move(resident.extract(hash).mapped());
         texture_bytes -= oldest.bytes;
         submissions.discard(std::move(oldest.image));

@@ -31,6 +31,12 @@ private:
         u64 bytes = 0;
         u64 last_used = 0;
     };
+    /// The picture that found no room. Until there is some, no other is asked for.
+    struct Refused {
+        u64 hash = 0;
+        u64 bytes = 0;
+        u64 batch = 0;
+    };
     /// What one batch has spent on uploads.
     struct Spent {
         u64 batch = 0;
@@ -40,10 +46,13 @@ private:
 
     u32 max_side() const;
     bool can_ever_hold(const gpu::PackPicture& picture) const;
-    bool has_room_now(const gpu::PackPicture& picture);
+    bool has_room_for(u64 bytes) const;
+    bool has_time_now();
+    void wait_for_room(const gpu::PackEntry& entry, u64 bytes);
     const ImageRecord* upload(gpu::PackEntry& entry, const gpu::PackPicture& picture);
     bool fills_more_than(u64 eighths) const;
     void evict();
+    void say_once_if_too_large();
 
     const Device& device;
     const RendererSettings& settings;
@@ -52,6 +61,8 @@ private:
     std::unordered_map<u64, Awaited> awaited;
     std::unordered_map<u64, Resident> resident;
     u64 texture_bytes = 0;
+    std::optional<Refused> refused;
+    bool said_too_large = false;
     Spent spent;
 };
 
