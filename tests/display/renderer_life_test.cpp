@@ -1,5 +1,6 @@
 // What the hardware renderer asks of the GPU, and what becomes of it when the GPU or the title misbehaves.
 #include "display/hardware/batch/images.h"
+#include "display/hardware/draw/vertex_arrays.h"
 #include "display/twin_scenes.h"
 #include "gpu/transfer/copies.h"
 #include "support/sandbox.h"
@@ -250,6 +251,20 @@ TEST_CASE_FIXTURE(Spy,
     CHECK(tally.submits == rounds * frames);
     CHECK(most_images < 100);
     CHECK(scenes.first_difference(0, 3 * buffer * rounds) == -1);
+}
+
+TEST_CASE_FIXTURE(
+    Spy, "a mesh that is rewritten for each frame takes no room on the GPU, and one that stays does") {
+    auto arrays = *display::VertexArrayCache::create(*device);
+    WatchedScene scene;
+    constexpr GuestRange mesh{memory::vram_virtual_base, 1 << 20}, terrain{mesh.address + (2 << 20), 1 << 20};
+    u32 copies = 0;
+    for (u32 number = 0; number < 100; ++number) {
+        bus_write32(scene.memory, mesh.address, number);
+        for (u32 draw = 0; draw < 4; ++draw) copies += draw > 0 && arrays.find(scene.view, mesh).has_value();
+        CHECK(arrays.find(scene.view, terrain).has_value() == (number > 0));
+    }
+    CHECK(copies < 10);
 }
 
 TEST_CASE_FIXTURE(Spy, "a GPU with little memory of its own draws a frame at the highest resolution") {

@@ -42,8 +42,10 @@ std::optional<u32> VertexArrayCache::find(const gpu::GpuMemoryView& view, gpu::G
     const auto [found, is_new] = arrays.try_emplace(u64{array.address} << 32 | size);
     Entry& entry = found->second;
     if (is_new || !view.memory.pages_unchanged_since(physical, size, entry.stamp)) {
-        entry = {.stamp = view.memory.watch_pages(physical, size)};
-    } else if (!entry.offset && used + padded_array_size(size) <= buffer_size) {
+        entry = {.stamp = view.memory.watch_pages(physical, size),
+                 .patience = entry.offset ? 2 * entry.patience : entry.patience};
+    } else if (!entry.offset && ++entry.times_unchanged >= entry.patience &&
+               used + padded_array_size(size) <= buffer_size) {
         std::ranges::copy(*bytes, &buffer.bytes[used]);
         entry.offset = static_cast<u32>(used);
         used += padded_array_size(size);

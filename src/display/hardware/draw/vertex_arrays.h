@@ -1,5 +1,6 @@
 // Keeps a title's vertex arrays on the GPU from batch to batch, for as long as their pages are not written.
-// An array is copied only when it is seen unchanged a second time: many are rewritten for every frame.
+// An array is copied only when it is seen unchanged a second time, and later after each copy that was in
+// vain: many are rewritten for every frame.
 #pragma once
 
 #include <unordered_map>
@@ -33,6 +34,8 @@ private:
     struct Entry {
         std::optional<u32> offset;
         u64 stamp = 0; ///< the generation at which its pages were watched
+        u32 times_unchanged = 0;
+        u32 patience = 1; ///< how often it has to be seen unchanged
     };
 
     BufferRecord buffer;
