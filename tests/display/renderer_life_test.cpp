@@ -267,6 +267,21 @@ TEST_CASE_FIXTURE(
     CHECK(copies < 10);
 }
 
+TEST_CASE_FIXTURE(Spy, "a title that samples in ever new ways does not run out of samplers") {
+    device->properties.limits.maxSamplerAllocationCount = 16;
+    TwinScenes scenes(1, device);
+    scenes.both([&](WatchedScene& scene) {
+        for (u32 bias = 0; bias < 64; ++bias) {
+            scene.aim_at(frame);
+            scene.set_texture(0, 16, 16, std::vector<u32>(16 * 16 + 8 * 8, green + bias));
+            scene.registers[reg::texture_unit[0] + 3] |= bias;
+            scene.set_stage(0, CombinerOperation::replace, 3);
+            scene.paint({0, 16, bias % 16, 16}, red);
+        }
+    });
+    CHECK(scenes.first_difference(0, frame.size()) == -1);
+}
+
 TEST_CASE_FIXTURE(Spy, "a GPU with little memory of its own draws a frame at the highest resolution") {
     device->properties.deviceType = VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU;
     device->memory.memoryHeaps[0].size = 256 << 20;

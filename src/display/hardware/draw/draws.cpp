@@ -43,8 +43,9 @@ base::Result<void> Draws::draw(gpu::GpuMemoryView& view, const gpu::HardwareDraw
     const auto scissor = clamped_scissor(state.area);
     if (!scissor || !has_triangles(input)) return {};
 
-    // These two may submit the batch, and with it the ring, so nothing is uploaded before them.
+    // These may submit the batch, and with it the ring, so nothing is uploaded before them.
     TRY(arrays.make_room(parts.submissions));
+    TRY(parts.textures.make_room());
     const auto targets =
         parts.targets.acquire(view, state, static_cast<u32>(scissor->y0), static_cast<u32>(scissor->y1),
                               parts.drawn_textures.textures_from_marked_surfaces());

@@ -56,8 +56,6 @@ SamplerKey pack_sampler_key(const gpu::TextureUnitState& unit, const ImageShape&
 
 base::Result<VkSampler> Samplers::create_sampler(SamplerKey key) {
     if (const auto known = samplers.find(packed(key)); known != samplers.end()) return *known->second;
-    if (samplers.size() >= device.properties.limits.maxSamplerAllocationCount / 4 * 3)
-        return hw_step_error("create a sampler", VK_ERROR_TOO_MANY_OBJECTS);
 
     const VkSamplerCreateInfo info{
         .sType = VK_STRUCTURE_TYPE_SAMPLER_CREATE_INFO,
@@ -74,6 +72,12 @@ base::Result<VkSampler> Samplers::create_sampler(SamplerKey key) {
     Owned<VkSampler> sampler;
     TRY(hw_step("create a sampler", sampler.create(device, info)));
     return *samplers.emplace(packed(key), std::move(sampler)).first->second;
+}
+
+/// Others on the same device need some too.
+bool Samplers::full() const {
+    return samplers.size() + gpu::texture_unit_count >
+           device.properties.limits.maxSamplerAllocationCount / 4 * 3;
 }
 
 } // namespace display

@@ -1,4 +1,4 @@
-// One sampler for each way in which a title samples textures, kept for the renderer's life.
+// One sampler for each way in which a title samples textures. They are kept until the GPU takes no more.
 #pragma once
 
 #include <unordered_map>
@@ -28,6 +28,11 @@ public:
     Samplers(const Device& on, const RendererSettings& chosen) : device(on), settings(chosen) {}
 
     base::Result<VkSampler> create_sampler(SamplerKey key);
+
+    /// Whether another draw may need more than the GPU takes.
+    bool full() const;
+    /// The GPU must be done with them.
+    void clear() { samplers.clear(); }
 
 private:
     const Device& device;

@@ -10,10 +10,22 @@ base::Result<void> Textures::set_up() {
         stage_texture_upload(device, submissions, std::as_bytes(std::span(transparent_black)), 1, 1, 1);
     TRY(blank);
     blank_texture = std::move(*blank);
+    return create_blank_sampler();
+}
+
+base::Result<void> Textures::create_blank_sampler() {
     const auto sampler = samplers.create_sampler({});
     TRY(sampler);
     blank_sampler = *sampler;
     return {};
+}
+
+base::Result<void> Textures::make_room() {
+    if (!samplers.full()) return {};
+    TRY(submissions.submit_commands());
+    TRY(submissions.wait_idle_submissions());
+    samplers.clear();
+    return create_blank_sampler();
 }
 
 base::Result<const ImageRecord*> Textures::guest_image(const gpu::TextureUnitState& unit) {

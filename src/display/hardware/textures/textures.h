@@ -31,6 +31,10 @@ public:
     /// Before anything else is called.
     base::Result<void> set_up();
 
+    /// Before a draw. When there are too many samplers it submits the batch, waits for the GPU and starts
+    /// again.
+    base::Result<void> make_room();
+
     /// For the normal picture, the one in between, or both. It may leave the open pass, but never submits.
     base::Result<BoundTextures> bind(const gpu::TextureUnits& units, const gpu::SurfaceBindings& surfaces,
                                      bool normal, bool inbetween);
@@ -50,6 +54,7 @@ private:
         SamplerKey sampler;
     };
 
+    base::Result<void> create_blank_sampler();
     base::Result<SampledImage> upload_texture(const gpu::TextureUnitState& unit);
     base::Result<const ImageRecord*> guest_image(const gpu::TextureUnitState& unit);
     base::Result<VkImageView> surface_view(size_t index, const gpu::TextureUnitState& unit, bool inbetween);
