@@ -54,7 +54,7 @@ base::Result<std::vector<u8>, VkResult> cache_bytes(const Device& device, VkPipe
 base::Result<void> write_through(const std::filesystem::path& temporary, const std::filesystem::path& path,
                                  std::span<const u8> bytes) {
     TRY(base::create_folders(path.parent_path()));
-    TRY(base::write_file(temporary, bytes));
+    TRY(base::write_file_durably(temporary, bytes));
     return base::rename_file(temporary, path);
 }
 
