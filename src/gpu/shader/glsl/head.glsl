@@ -1,4 +1,6 @@
 #version 450
+// A title may draw a model twice and let only fragments of equal depth through.
+#pragma STDGL invariant(all)
 
 layout(location = 0) out vec4 out_color;
 layout(location = 1) out vec4 out_texcoords01;

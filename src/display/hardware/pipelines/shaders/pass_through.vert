@@ -1,4 +1,6 @@
 #version 450
+// A title may draw a model twice and let only fragments of equal depth through.
+#pragma STDGL invariant(all)
 
 // Hands on vertices that were shaded, clipped and culled on the CPU.
 
