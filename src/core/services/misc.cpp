@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "core/gpu_view.h"
 #include "core/ipc/answers.h"
 
 #include "core/system.h"
@@ -35,7 +36,7 @@ std::vector<u8> random_bytes(u64 state, u32 count) {
 
 void generate_random_data(System& system, CommandBuffer request) {
     const u32 size = std::min(request[1], max_random_bytes), descriptor = request[2], address = request[3];
-    system.memory.write_bytes(address, random_bytes(system.cpu.cycles, size));
+    write_bytes_coherent(system, address, random_bytes(system.cpu.cycles, size));
     reply(request, {}, {}, {descriptor, address});
 }
 

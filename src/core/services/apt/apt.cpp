@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/log/log.h"
+#include "core/gpu_view.h"
 #include "core/ipc/answers.h"
 #include "core/kernel/page_pool.h"
 #include "core/services/apt/font_block.h"
@@ -26,10 +27,11 @@ std::vector<u8> read_request_buffer(CommandBuffer request, u32 word, u32 size) {
 }
 
 /// Gives the title as many bytes as its first static buffer and `most` allow, and says where and how many.
-memory::StaticBuffer deliver(CommandBuffer request, std::span<const u8> bytes, u32 most = UINT32_MAX) {
+memory::StaticBuffer deliver(System& system, CommandBuffer request, std::span<const u8> bytes,
+                             u32 most = UINT32_MAX) {
     memory::StaticBuffer buffer = static_buffer(request.memory, request.tls, 0);
     buffer.size = std::min({buffer.size, most, static_cast<u32>(bytes.size())});
-    if (buffer.address != 0) request.memory.write_bytes(buffer.address, bytes.first(buffer.size));
+    if (buffer.address != 0) write_bytes_coherent(system, buffer.address, bytes.first(buffer.size));
     return buffer;
 }
 
@@ -72,7 +74,7 @@ void glance_parameter(System& system, CommandBuffer request) {
     if (!parameter) return reply_result(request, no_parameter);
     const Handle object =
         parameter->object ? system.kernel.create_handle(*parameter->object, "APT:parameter object") : 0;
-    const auto [address, size] = deliver(request, parameter->data);
+    const auto [address, size] = deliver(system, request, parameter->data);
     reply(request, {}, {parameter->sender, static_cast<u32>(parameter->signal), size},
           {moved_handles(1), object, static_buffer_descriptor(size, 0), address});
 }
@@ -145,7 +147,7 @@ void send_capture_info(System& system, CommandBuffer request) {
 }
 
 void receive_capture_info(System& system, CommandBuffer request) {
-    const auto [address, size] = deliver(request, system.apt.sys_menu_arg, request[1]);
+    const auto [address, size] = deliver(system, request, system.apt.sys_menu_arg, request[1]);
     reply(request, {}, {size}, {static_buffer_descriptor(size, 0), address});
 }
 
@@ -159,7 +161,7 @@ void get_shared_font(System& system, CommandBuffer request) {
 
 void get_wireless_reboot_info(System& system, CommandBuffer request) {
     const auto info = system.config.dlp_launch_parameter.value_or(DlpLaunchParameter{});
-    const auto [address, size] = deliver(request, info, request[1]);
+    const auto [address, size] = deliver(system, request, info, request[1]);
     reply(request, {}, {}, {static_buffer_descriptor(size, 0), address});
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "core/gpu_view.h"
 #include "core/ipc/answers.h"
 #include "core/services/wireless/beacon.h"
 #include "core/services/wireless/network.h"
@@ -79,7 +80,7 @@ void uds_scan(System& system, CommandBuffer request) {
     }
     base::store(output.data(), std::array{capacity, static_cast<u32>(output.size()), entries});
     output.resize(std::min<size_t>(output.size(), capacity));
-    system.memory.write_bytes(address, output);
+    write_bytes_coherent(system, address, output);
 
     reply_success(request);
     system.kernel.sleep(scan_ticks, system.cpu.cycles);
