@@ -262,6 +262,10 @@ Result<std::vector<SocketAddress>> resolve_address(std::string_view text) {
 
 Socket::Socket(std::shared_ptr<SocketHandle> connected) : handle(std::move(connected)) {
     set_option(*handle, IPPROTO_TCP, TCP_NODELAY, 1);
+#ifdef TCP_NOTSENT_LOWAT
+    // Linux would take megabytes that a slow line has yet to send, and whoever sends could no longer tell.
+    set_option(*handle, IPPROTO_TCP, TCP_NOTSENT_LOWAT, 0x4000);
+#endif
 }
 
 SocketResult<Socket> Socket::connect(std::span<const SocketAddress> addresses, Deadline deadline,

@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
+#include "core/services/wireless/beacon.h"
 #include "core/state/save_state.h"
 #include "support/bare_console.h"
 #include "support/fake_room.h"
@@ -295,11 +296,43 @@ TEST_CASE("a client follows its host's list, and is told however the network end
     CHECK(radio.status() == Words{3, 4, 2, 0});
 }
 
+TEST_CASE("a client learns from beacons what its host tells later") {
+    Radio radio;
+    const Station host(radio.room), stranger(radio.room);
+    radio.join(host);
+    Bytes record = network_record(host.mac, 4);
+    std::ranges::copy(from_hex("001F3215"), &record[0x0C]);
+    record[0x3F] = 3;
+    std::ranges::copy(from_hex("0A0B0C"), &record[0x40]);
+    const Beacon beacon{1, uds_build_beacon(record, {})};
+
+    radio.hear(stranger, beacon);
+    CHECK(radio.ask({0x00110040, 200}).at(2) == 0);
+    radio.hear(host, beacon);
+    CHECK(radio.ask({0x00110040, 200}).at(2) == 3);
+    CHECK(radio.read_bytes(buffer_at, 3) == from_hex("0A0B0C"));
+}
+
+TEST_CASE("packets that come to nothing cost a station's hearers a few lines of log") {
+    Radio radio;
+    radio.host(4);
+    const Station stranger(radio.room);
+    const LogCapture log;
+    for (u32 i = 0; i < 1000; ++i) {
+        link_send(stranger.link, radio.mac, {0xFF});
+        stranger.send(radio.mac, Join{.network_id = 1});
+    }
+    uds_pump(radio.system);
+    CHECK(log.has("sent something unreadable"));
+    CHECK(log.messages().size() < 20);
+}
+
 TEST_CASE("a scan takes the newest beacon of fifteen hosts, as far as they fit, and 0.3 seconds") {
     Radio radio;
     std::vector<Station> hosts;
     for (u8 i = 0; i < 16; ++i) radio.hear(hosts.emplace_back(radio.room), Beacon{1, {i}});
     radio.hear(hosts[5], Beacon{6, {0xAA, 0xBB}});
+    radio.hear(hosts[5], Beacon{6, Bytes(796)});
     const auto scan = [&](u32 size, u32 filter_low, u32 filter_high) {
         Words request = {0x000F0404, size, 0, 0, filter_low, filter_high};
         request.resize(20);

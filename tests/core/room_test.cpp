@@ -236,7 +236,7 @@ TEST_CASE("a member that takes no byte is dropped, and can come back") {
     CHECK(room_connect(open.address, "deaf", ""));
 }
 
-TEST_CASE("a full outbox loses packets, keeps the latest list, and writes the rest in order") {
+TEST_CASE("an outbox loses what is too much or too late, and writes the rest in order with the latest list") {
     std::vector<u8> written;
     const auto nibble = [&](std::span<const u8> bytes, base::Deadline) -> base::SocketResult<size_t> {
         bytes = bytes.first(std::min<size_t>(bytes.size(), 3));
@@ -244,16 +244,19 @@ TEST_CASE("a full outbox loses packets, keeps the latest list, and writes the re
         return bytes.size();
     };
     const auto frame = [](u8 value) { return std::make_shared<const std::vector<u8>>(1000, value); };
-    Outbox outbox(nibble, {.queued_bytes = 2000});
-    for (const u8 value : {1, 2, 3}) outbox.append(frame(value));
-    for (u8 value = 4; value <= 100; ++value) outbox.append_latest(frame(value));
-    CHECK(outbox.unsent() < 4000);
+    Outbox outbox(nibble, {.queued_bytes = 3000, .freshness = 0ms});
+    outbox.append(frame(1));
+    outbox.append_latest(frame(2));
+    outbox.append(frame(3), true);
+    for (const u8 value : {4, 5}) outbox.append(frame(value));
+    for (u8 value = 6; value <= 100; ++value) outbox.append_latest(frame(value));
+    CHECK(outbox.unsent() < 5000);
 
     outbox.flush();
     std::stop_source stop;
     stop.request_stop();
     outbox.write_out(stop.get_token());
     std::vector<u8> expected;
-    for (const u8 value : {1, 2, 100}) expected.insert(expected.end(), 1000, value);
+    for (const u8 value : {1, 100}) expected.insert(expected.end(), 1000, value);
     CHECK(written == expected);
 }

@@ -130,7 +130,9 @@ bool is_live(const std::optional<RoomLink>& link) {
 
 void link_send(const RoomLink& link, const MacAddress& to, std::vector<u8> payload) {
     Outbox& outbox = link.client->outbox;
-    if (const auto frame = make_frame(to_room::Send{to, std::move(payload)})) outbox.append(*frame);
+    const bool momentary = is_momentary(payload);
+    if (const auto frame = make_frame(to_room::Send{to, std::move(payload)}))
+        outbox.append(*frame, momentary);
     outbox.flush();
 }
 

@@ -4,7 +4,8 @@ namespace core {
 namespace {
 
 constexpr base::Deadline at_once{};
-constexpr size_t batch_size = 0x10000;
+/// What is in a batch is no longer looked at, and grows old while a slow line takes it.
+constexpr size_t batch_size = 0x1000;
 
 /// With what the heap and the queue add, or a flood of tiny frames would take ten times the limit.
 u64 cost_of(const RoomFrame& frame) {
@@ -18,12 +19,24 @@ SendSome sending_through(const base::Socket& socket) {
     return [socket](auto bytes, auto deadline) { return socket.send_some(bytes, deadline); };
 }
 
-void Outbox::append(RoomFrame frame) {
-    enqueue(std::move(frame), false);
+void Outbox::append(RoomFrame frame, bool momentary) {
+    const base::Deadline useful_until = momentary ? base::deadline_in(limits.freshness) : base::no_deadline;
+    const std::lock_guard lock(mutex);
+    if (writer == Writer::closed) return;
+    if (queue.empty() || queued_bytes < limits.queued_bytes) push({std::move(frame), useful_until});
 }
 
 void Outbox::append_latest(RoomFrame frame) {
-    enqueue(std::move(frame), true);
+    const std::lock_guard lock(mutex);
+    if (writer == Writer::closed) return;
+    if (latest_place && *latest_place >= popped) {
+        RoomFrame& unsent = queue[*latest_place - popped].frame;
+        queued_bytes += cost_of(frame) - cost_of(unsent);
+        unsent = std::move(frame);
+    } else {
+        latest_place = popped + queue.size();
+        push({std::move(frame), base::no_deadline});
+    }
 }
 
 u64 Outbox::unsent() const {
@@ -31,26 +44,25 @@ u64 Outbox::unsent() const {
     return queued_bytes;
 }
 
-void Outbox::enqueue(RoomFrame frame, bool supersedes) {
-    const std::lock_guard lock(mutex);
-    if (writer == Writer::closed) return;
-    if (!queue.empty() && queued_bytes >= limits.queued_bytes) {
-        if (!supersedes) return;
-        if (last_supersedes) {
-            queued_bytes -= cost_of(queue.back());
-            queue.pop_back();
-        }
-    }
-    queued_bytes += cost_of(frame);
-    queue.push_back(std::move(frame));
-    last_supersedes = supersedes;
+void Outbox::push(Waiting waiting) {
+    queued_bytes += cost_of(waiting.frame);
+    queue.push_back(std::move(waiting));
+}
+
+Outbox::Waiting Outbox::pop() {
+    Waiting first = std::move(queue.front());
+    queue.pop_front();
+    ++popped;
+    queued_bytes -= cost_of(first.frame);
+    return first;
 }
 
 void Outbox::fill_batch() {
+    const auto now = std::chrono::steady_clock::now();
     batch.clear();
-    for (; !queue.empty() && batch.size() < batch_size; queue.pop_front()) {
-        batch.insert(batch.end(), queue.front()->begin(), queue.front()->end());
-        queued_bytes -= cost_of(queue.front());
+    while (!queue.empty() && batch.size() < batch_size) {
+        const auto [frame, useful_until] = pop();
+        if (now < useful_until) batch.insert(batch.end(), frame->begin(), frame->end());
     }
     rest_of_batch = batch;
 }

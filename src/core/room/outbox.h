@@ -7,6 +7,7 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <optional>
 
 #include "core/room/protocol.h"
 
@@ -17,6 +18,8 @@ struct OutboxLimits {
     u64 queued_bytes = 96 << 20;
     /// A peer that takes no byte for so long has stopped reading.
     std::chrono::milliseconds stall{10'000};
+    /// How long a momentary frame may wait.
+    std::chrono::milliseconds freshness{500};
 };
 
 /// As `base::Socket::send_some`.
@@ -31,10 +34,12 @@ public:
 
     /// A full queue loses the frame, as a crowded channel would. Dropping its peer instead would let one
     /// member with a fast line flood the others out of the room.
-    void append(RoomFrame frame);
+    /// A momentary frame is also lost once it has waited for long: on a line that is too slow for a game, all
+    /// of its data would come later and later.
+    void append(RoomFrame frame, bool momentary = false);
 
-    /// For a frame that says all that the one before it of its kind did. It is never lost; in a full queue it
-    /// takes the place of such a frame at the end.
+    /// For a frame that says all that the one before it of its kind did, whose place it takes if that is
+    /// unsent. It is never lost.
     void append_latest(RoomFrame frame);
 
     /// Gets what was appended under way, without waiting.
@@ -50,7 +55,13 @@ public:
 private:
     enum class Writer : u8 { nobody, flusher, thread, closed };
 
-    void enqueue(RoomFrame frame, bool supersedes);
+    struct Waiting {
+        RoomFrame frame;
+        base::Deadline useful_until;
+    };
+
+    void push(Waiting waiting);
+    Waiting pop();
     void fill_batch();
     bool write_batch();
 
@@ -59,9 +70,12 @@ private:
 
     mutable std::mutex mutex;
     std::condition_variable_any handed_over;
-    std::deque<RoomFrame> queue;
+    std::deque<Waiting> queue;
     u64 queued_bytes = 0;
-    bool last_supersedes = false;
+    /// How many frames have left the queue; the latest frame's place is counted from the first that ever
+    /// came.
+    u64 popped = 0;
+    std::optional<u64> latest_place;
     Writer writer = Writer::nobody;
 
     /// Frames from the head of the queue, joined to go out in one call. The writer uses them without the

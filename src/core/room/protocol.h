@@ -70,6 +70,14 @@ using MemberMessage = std::variant<to_room::Hello, to_room::Playing, to_room::Se
 using RoomMessage =
     std::variant<from_room::Welcome, from_room::Refused, from_room::Members, from_room::Packet>;
 
+/// A payload that begins with it is a game's own data, which is worth nothing once it is late. All else must
+/// arrive.
+inline constexpr u8 momentary_kind = 6;
+
+inline bool is_momentary(std::span<const u8> payload) {
+    return !payload.empty() && payload.front() == momentary_kind;
+}
+
 /// Length and body. All who are sent the same message share its bytes.
 using RoomFrame = std::shared_ptr<const std::vector<u8>>;
 

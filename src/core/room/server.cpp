@@ -17,6 +17,8 @@ using namespace std::chrono_literals;
 constexpr size_t min_members = 2;
 constexpr size_t max_greetings = 32;
 /// These keep the list of members, and the welcome, within what a frame holds.
+/// Each of these messages goes to all members as a whole list, so whoever floods the room with them waits.
+constexpr auto playing_pause = 20ms;
 constexpr size_t max_nickname_size = 128, max_text_size = 1024;
 
 struct MemberEntry {
@@ -135,12 +137,13 @@ void set_playing(RoomState& room, const MacAddress& mac, std::string_view text) 
 }
 
 void relay(RoomState& room, const MacAddress& sender, to_room::Send& send) {
+    const bool momentary = is_momentary(send.payload);
     const auto frame = make_frame(from_room::Packet{sender, std::move(send.payload)});
     if (!frame) return;
     with_roster(room, [&](const Roster& roster) {
         for (const auto& [member, outbox] : roster.members)
             if (member.mac != sender && (send.to == member.mac || send.to == broadcast_mac))
-                outbox->append(*frame);
+                outbox->append(*frame, momentary);
     });
 }
 
@@ -157,7 +160,10 @@ void listen_to_member(RoomState& room, const base::Socket& socket, const MacAddr
         if (room.closing) return;
         std::visit(overloaded{
                        [](to_room::Hello&) {},
-                       [&](to_room::Playing& playing) { set_playing(room, mac, playing.text); },
+                       [&](to_room::Playing& playing) {
+                           set_playing(room, mac, playing.text);
+                           std::this_thread::sleep_for(playing_pause);
+                       },
                        [&](to_room::Send& send) { relay(room, mac, send); },
                    },
                    *message);

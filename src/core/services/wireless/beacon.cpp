@@ -94,6 +94,22 @@ std::vector<u8> uds_build_beacon(std::span<const u8> network, std::span<const Pe
     return frame;
 }
 
+std::optional<std::span<const u8>> announced_application_data(std::span<const u8> frame) {
+    constexpr size_t size_offset = announced_record_size + digest_size;
+    base::ByteReader elements(frame);
+    elements.seek(sizeof timestamp + sizeof beacon_interval + sizeof capabilities);
+    while (elements.remaining() > 0) {
+        const u8 id = elements.read<u8>();
+        const auto element = elements.take(elements.read<u8>());
+        const auto header = base::slice(element, 0, sizeof(vendor_header(VendorElement::network)));
+        if (id != vendor_element || !header) continue;
+        if (!std::ranges::equal(*header, vendor_header(VendorElement::network))) continue;
+        if (element.size() <= size_offset) return std::nullopt;
+        return base::slice(element, size_offset + 1, element[size_offset]);
+    }
+    return std::nullopt;
+}
+
 NodeList read_node_list(std::span<const u8> first, std::span<const u8> second, u8 max_nodes) {
     constexpr size_t header_size = vendor_header(VendorElement::nodes).size();
     std::vector<u8> list;

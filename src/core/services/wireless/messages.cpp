@@ -116,6 +116,8 @@ bool is_download_play(const WirelessMessage& message) {
     return message.index() >= WirelessMessage(wireless::DlpOffer{}).index();
 }
 
+static_assert(std::is_same_v<std::variant_alternative_t<momentary_kind, WirelessMessage>, wireless::Data>);
+
 base::Result<std::vector<u8>> encode_wireless_message(const WirelessMessage& message) {
     auto bytes = base::encode_compact(message, base::as::tag);
     if (bytes && bytes->size() > max_room_payload) return base::fail("it is too large for a room");

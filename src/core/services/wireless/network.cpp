@@ -33,6 +33,12 @@ std::span<const u8> application_data_of(std::span<const u8> network) {
     return base::ByteReader(network).bytes_at(network_record::application_data, size);
 }
 
+void replace_application_data(std::span<u8> network, std::span<const u8> data) {
+    if (network.size() != network_record_size) return;
+    network[network_record::application_data_size] = static_cast<u8>(data.size());
+    std::ranges::copy(data, &network[network_record::application_data]);
+}
+
 std::array<u8, node_record_size> node_info_of(const Peer& peer) {
     std::array<u8, node_record_size> record{};
     std::copy_n(peer.node.begin(), std::min(peer.node.size(), record.size()), record.begin());

@@ -50,6 +50,9 @@ u8 record_byte(std::span<const u8> network, size_t offset);
 u32 network_id_of(std::span<const u8> network);
 std::span<const u8> application_data_of(std::span<const u8> network);
 
+/// Does nothing before the first network, which has no record yet.
+void replace_application_data(std::span<u8> network, std::span<const u8> data);
+
 /// The node's whole record, with its id in place.
 std::array<u8, node_record_size> node_info_of(const Peer& peer);
 

@@ -93,14 +93,9 @@ void get_node_information(System& system, CommandBuffer request) {
 }
 
 void set_application_data(System& system, CommandBuffer request) {
-    std::vector<u8>& network = system.uds.network;
     const u32 size = request[1];
     if (size > max_application_data_size) return reply_result(request, uds_result::out_of_range);
-    if (network.size() == network_record_size) {
-        network[network_record::application_data_size] = static_cast<u8>(size);
-        system.memory.read_bytes(request[3],
-                                 std::span(network).subspan(network_record::application_data, size));
-    }
+    replace_application_data(system.uds.network, read_buffer(system.memory, request[3], size));
     reply_success(request);
 }
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <optional>
 
 #include "core/ipc/ipc.h"
@@ -97,6 +98,8 @@ struct UdsState {
 
     /// Not saved. They are no nodes, but the host tells them of the nodes and of the network's end.
     std::vector<MacAddress> spectators;
+    /// Not saved. How many packets of each station came to nothing.
+    std::map<MacAddress, u64> useless_packets;
 };
 
 /// Until the title has initialised it, the service declines everything outside a room.

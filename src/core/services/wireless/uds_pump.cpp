@@ -1,6 +1,7 @@
 // The periodic half of "nwm::UDS". Every message is a stranger's: it counts only in the status and from the
 // station that it belongs to, and is cut to size before it is kept.
 #include <algorithm>
+#include <bit>
 
 #include "core/services/wireless/beacon.h"
 #include "core/services/wireless/dlp_traffic.h"
@@ -26,8 +27,20 @@ std::vector<Peer> bounded(std::vector<Peer> peers) {
     return peers;
 }
 
+/// Any member can send packets that come to nothing, as fast as its line allows. One line tells of the first,
+/// the second, the fourth and so on.
+bool is_worth_a_line(UdsState& uds, const MacAddress& sender) {
+    if (uds.useless_packets.size() >= max_spectators) uds.useless_packets.clear();
+    return std::has_single_bit(++uds.useless_packets[sender]);
+}
+
 void on_beacon(UdsState& uds, const MacAddress& sender, wireless::Beacon& beacon) {
-    if (is_hosting(uds)) return;
+    // A larger one would take the room of all the others when a title scans.
+    if (is_hosting(uds) || beacon.frame.size() > max_beacon_size) return;
+    if (has_joined(uds) && is_host(uds, sender)) {
+        const auto data = announced_application_data(beacon.frame);
+        if (data && data->size() <= max_application_data_size) replace_application_data(uds.network, *data);
+    }
     std::erase_if(uds.beacons, [&](const ReceivedBeacon& heard) { return heard.mac == sender; });
     if (uds.beacons.size() >= max_received_beacons) uds.beacons.pop_front();
     uds.beacons.push_back({sender, beacon.channel, std::move(beacon.frame)});
@@ -59,12 +72,14 @@ void on_join(System& system, const MacAddress& sender, const wireless::Join& joi
     UdsState& uds = system.uds;
     if (!is_hosting(uds)) return;
     if (join.network_id != network_id_of(uds.network) || join.passphrase != uds.passphrase) {
-        uds_logger.info("uds: {} asked to join with the wrong network or passphrase", format_mac(sender));
+        if (is_worth_a_line(uds, sender))
+            uds_logger.info("uds: {} asked to join with the wrong network or passphrase", format_mac(sender));
         return uds_send(system, sender, wireless::Refused{});
     }
     const auto node_id = admit(uds, sender, join);
     if (!node_id) {
-        uds_logger.info("uds: {} asked to join a full network", format_mac(sender));
+        if (is_worth_a_line(uds, sender))
+            uds_logger.info("uds: {} asked to join a full network", format_mac(sender));
         return uds_send(system, sender, wireless::Refused{});
     }
     uds_logger.info("uds: {} joined as node {}", format_mac(sender), *node_id);
@@ -155,8 +170,11 @@ void on_data(System& system, const MacAddress& sender, const wireless::Data& dat
 void on_packet(System& system, const RoomPacket& packet) {
     const MacAddress& sender = packet.from;
     auto message = decode_wireless_message(packet.payload);
-    if (!message)
-        return uds_logger.warn("uds: {} sent something unreadable, {}", format_mac(sender), message.error());
+    if (!message) {
+        if (is_worth_a_line(system.uds, sender))
+            uds_logger.warn("uds: {} sent something unreadable, {}", format_mac(sender), message.error());
+        return;
+    }
     if (is_download_play(*message)) return dlp_on_message(system, sender, *message);
     if (!system.uds.initialized) return;
     std::visit(overloaded{
