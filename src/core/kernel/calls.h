@@ -1,6 +1,7 @@
 // What the files of the system-call dispatcher share: the call being answered, and the body of each call.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <string_view>
@@ -37,6 +38,18 @@ struct SystemCall {
 constexpr std::optional<u64> signed_ns_to_ticks(u64 nanoseconds) {
     if (static_cast<i64>(nanoseconds) < 0) return std::nullopt;
     return ns_to_ticks(nanoseconds);
+}
+
+/// A thread that pauses lets others run, however short the time that it asks for.
+constexpr u64 pause_ticks(u64 nanoseconds) {
+    constexpr u64 shortest_pause = 250;
+    return nanoseconds == 0 ? 0 : std::max(ns_to_ticks(nanoseconds), shortest_pause);
+}
+
+/// Nothing for a negative time, which never comes.
+constexpr std::optional<u64> time_out_ticks(u64 nanoseconds) {
+    if (static_cast<i64>(nanoseconds) < 0) return std::nullopt;
+    return pause_ticks(nanoseconds);
 }
 
 /// What goes into r0; nothing leaves it to the body, or to the end of the wait.

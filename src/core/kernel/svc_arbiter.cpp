@@ -99,8 +99,7 @@ CallResult svc::arbitrate_address(const SystemCall& call) {
     if (type.decrements) bus_write32(call.memory, address, word - 1);
     if (ThreadRecord* thread = kernel.current_thread()) {
         if (arbiter) add_waiter(kernel, *arbiter, {thread->slot, address});
-        begin_wait(call, *thread, address,
-                   type.times_out ? signed_ns_to_ticks(call.pair(5, 4)) : std::nullopt);
+        begin_wait(call, *thread, address, type.times_out ? time_out_ticks(call.pair(5, 4)) : std::nullopt);
     }
     return svc_result::success;
 }

@@ -27,7 +27,7 @@ CallResult wait_for(const SystemCall& call, std::span<const ObjectId> ids, bool 
         return svc_result::success;
     }
     if (timeout == 0) return svc_result::timed_out;
-    kernel.wait(ids, wait_all, signed_ns_to_ticks(timeout), call.now);
+    kernel.wait(ids, wait_all, time_out_ticks(timeout), call.now);
     thread->wait_origin = origin;
     return std::nullopt;
 }

@@ -52,7 +52,7 @@ CallResult svc::exit_thread(const SystemCall& call) {
 
 CallResult svc::sleep_thread(const SystemCall& call) {
     if (const u64 nanoseconds = call.pair(1, 0)) {
-        call.kernel.sleep(ns_to_ticks(nanoseconds), call.now);
+        call.kernel.sleep(pause_ticks(nanoseconds), call.now);
     } else {
         yield(call.kernel, call.now);
     }
