@@ -94,6 +94,14 @@ TEST_CASE("wrong handles, sizes and counts get their result and change nothing")
     CHECK(console.system.svc.unimplemented == std::set<u32>{0x50, 0xFFFFFF});
 }
 
+TEST_CASE("a thread is told the processor that it was made for") {
+    BareConsole console;
+    CHECK(console.svc(get_processor_number) == 0);
+    console.svc(create_thread, {0, scratch, 0, 0, 1});
+    reschedule(console.system);
+    CHECK(console.svc(get_processor_number) == 1);
+}
+
 TEST_CASE("times come in the register pairs of each call, and calls cost what they should") {
     // 5.5 seconds, so that both halves count.
     constexpr u32 low = 0x47D35700, high = 1;

@@ -14,6 +14,7 @@ enum : u32 {
     sleep_thread,
     get_thread_priority,
     set_thread_priority,
+    get_processor_number = 0x11,
     create_mutex = 0x13,
     release_mutex,
     create_semaphore,

@@ -68,6 +68,7 @@ using Body = CallResult(const SystemCall& call);
 
 // svc_threads.cpp
 Body create_thread, exit_thread, sleep_thread, get_thread_priority, set_thread_priority, get_thread_id;
+Body get_processor_number;
 
 // svc_process.cpp
 Body exit_process, get_process_id, break_execution, output_debug_string, get_system_tick;

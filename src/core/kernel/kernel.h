@@ -117,6 +117,10 @@ struct Kernel {
     const ThreadRecord* current_thread() const { return current ? &threads[*current] : nullptr; }
     /// For the log: "?" without a current thread.
     std::string_view current_thread_name() const;
+    /// A thread made for no processor in particular runs on the title's own, as the main thread does.
+    u32 processor_of(const ThreadRecord& thread) const {
+        return static_cast<u32>(thread.processor < 0 ? threads.front().processor : thread.processor);
+    }
     /// Those that have not exited.
     u32 live_thread_count() const;
     /// The thread is ready to run and has its zeroed thread-local storage.

@@ -14,7 +14,6 @@ struct Entry {
     svc::Body* body = nullptr;
 };
 
-/// Also the answer "processor 0".
 CallResult succeed(const SystemCall&) {
     return svc_result::success;
 }
@@ -28,7 +27,7 @@ constexpr Entry entries[] = {
     {0x0A, "svcSleepThread", svc::sleep_thread},
     {0x0B, "svcGetThreadPriority", svc::get_thread_priority},
     {0x0C, "svcSetThreadPriority", svc::set_thread_priority},
-    {0x11, "svcGetCurrentProcessorNumber", succeed},
+    {0x11, "svcGetCurrentProcessorNumber", svc::get_processor_number},
     {0x13, "svcCreateMutex", svc::create_mutex},
     {0x14, "svcReleaseMutex", svc::release_mutex},
     {0x15, "svcCreateSemaphore", svc::create_semaphore},

@@ -74,6 +74,11 @@ CallResult svc::set_thread_priority(const SystemCall& call) {
     return svc_result::success;
 }
 
+CallResult svc::get_processor_number(const SystemCall& call) {
+    const ThreadRecord* thread = call.kernel.current_thread();
+    return ResultCode{thread ? call.kernel.processor_of(*thread) : 0};
+}
+
 CallResult svc::get_thread_id(const SystemCall& call) {
     const ThreadRecord* thread = find_thread(call.kernel, call.r[1]);
     if (!thread) return call.refuse_handle(call.r[1]);
