@@ -102,6 +102,19 @@ TEST_CASE("a thread is told the processor that it was made for") {
     CHECK(console.svc(get_processor_number) == 1);
 }
 
+TEST_CASE("only its owner releases a mutex, as often as it has locked it") {
+    BareConsole console;
+    const Handle mutex = console.svc_value(create_mutex, {0, 1});
+    console.svc(create_thread, {0, scratch});
+    reschedule(console.system);
+    REQUIRE(console.kernel.current == 1);
+    CHECK(console.svc(release_mutex, {mutex}) == 0xD8E0041F);
+    console.svc(exit_thread);
+    reschedule(console.system);
+    CHECK(console.svc(release_mutex, {mutex}) == 0);
+    CHECK(console.svc(release_mutex, {mutex}) == 0xD8E0041F);
+}
+
 TEST_CASE("times come in the register pairs of each call, and calls cost what they should") {
     // 5.5 seconds, so that both halves count.
     constexpr u32 low = 0x47D35700, high = 1;

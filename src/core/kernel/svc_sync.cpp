@@ -44,9 +44,8 @@ CallResult svc::release_mutex(const SystemCall& call) {
     const auto id = call.kernel.resolve_handle(call.r[0]);
     Mutex* mutex = id ? call.kernel.objects.get<Mutex>(*id) : nullptr;
     if (!mutex) return call.refuse_handle(call.r[0]);
-    // Any thread may release it, not only its owner.
-    if (mutex->lock_count > 0) --mutex->lock_count;
-    if (mutex->lock_count == 0) {
+    if (!mutex->owner || mutex->owner != call.kernel.current) return svc_result::not_the_owner;
+    if (--mutex->lock_count == 0) {
         mutex->owner.reset();
         call.kernel.offer(*id);
     }

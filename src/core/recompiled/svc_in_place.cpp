@@ -123,7 +123,7 @@ bool answer_release(const Call& call) {
     if (!call.may_continue_at(call.now)) return false;
     const std::optional<ObjectId> id = kernel.handles.find(handle);
     Mutex* mutex = id ? kernel.objects.get<Mutex>(*id) : nullptr;
-    if (!mutex) return false;
+    if (!mutex || !mutex->owner || mutex->owner != kernel.current) return false;
 
     if (mutex->lock_count > 1) {
         --mutex->lock_count;
