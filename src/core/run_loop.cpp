@@ -61,7 +61,8 @@ u64 uneventful_steps(const System& system, u64 fixed_event) {
     if (needs_single_steps) return 0;
     const u64 now = system.cpu.cycles;
     const u64 end =
-        std::min({fixed_event, system.clocks.next_reschedule_tick, next_idle_check(system.idle, now)});
+        std::min({fixed_event, system.clocks.next_reschedule_tick, next_idle_check(system.idle, now),
+                  system.kernel.next_deadline().value_or(end_of_time)});
     return end > now ? end - now : 0;
 }
 
@@ -206,8 +207,10 @@ StepOutcome run_slice(System& system, std::optional<u64> limit) {
 }
 
 void tick_scheduler(System& system) {
-    if (system.cpu.cycles < system.clocks.next_reschedule_tick) return;
-    system.clocks.next_reschedule_tick = system.cpu.cycles + reschedule_period;
+    const u64 now = system.cpu.cycles;
+    if (now >= system.kernel.next_deadline().value_or(end_of_time)) system.kernel.reschedule_requested = true;
+    if (now < system.clocks.next_reschedule_tick) return;
+    system.clocks.next_reschedule_tick = end_of_turn(now);
     system.kernel.reschedule_requested = true;
 }
 

@@ -12,8 +12,12 @@ struct System;
 
 /// Between two rounds of the services that work without being asked.
 inline constexpr u64 service_period = 0x140000;
-/// The longest that the title runs without a scheduling pass.
+/// Threads take turns of this length, counted from cycle 0. Each ends with a scheduling pass, unless that
+/// would change nothing.
 inline constexpr u64 reschedule_period = 8192;
+constexpr u64 end_of_turn(u64 now) {
+    return (now / reschedule_period + 1) * reschedule_period;
+}
 
 struct RunClocks {
     /// The console's time at cycle 0, in local milliseconds since 1900.
@@ -36,7 +40,7 @@ StepOutcome run_frame(System& system);
 /// instructions nor skipped time go past the limit.
 StepOutcome run_slice(System& system, std::optional<u64> limit);
 
-/// Asks for a scheduling pass when the period between two is over.
+/// Asks for a scheduling pass when the period between two is over, or a thread is due to wake.
 void tick_scheduler(System& system);
 
 /// The first of the end of the frame, the next round of the services and the limit.

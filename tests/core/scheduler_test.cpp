@@ -1,6 +1,8 @@
 // Short scripts for a few threads, with the order in which they must run worked out by hand.
 #include <doctest/doctest.h>
 
+#include <random>
+
 #include "base/text.h"
 #include "support/bare_console.h"
 #include "support/svc_numbers.h"
@@ -47,7 +49,9 @@ struct Stage : BareConsole {
         if (verb == "priority") svc(set_thread_priority, {current_thread_handle, number});
         if (verb == "wait")
             svc(wait_one, {object(1), 0, number ? number * 1000 : forever, number ? 0 : forever});
-        if (verb == "signal") svc(signal_event, {object(1)});
+        if (verb == "signal") {
+            for (u32 time = 0; time < std::max(number, 1u); ++time) svc(signal_event, {object(1)});
+        }
         if (verb == "unlock") svc(release_mutex, {object(1)});
         if (verb == "post") svc(release_semaphore, {0, object(1), 1});
         if (verb == "arm") svc(set_timer, {object(1), 0, number * 1000});
@@ -60,10 +64,15 @@ struct Stage : BareConsole {
     }
 
     const std::map<std::string_view, Handle> objects = {
-        {"once", svc_value(create_event, {0, 0})},      {"sticky", svc_value(create_event, {0, 1})},
-        {"pulse", svc_value(create_event, {0, 2})},     {"timer", svc_value(create_timer, {0, 0})},
-        {"beat", svc_value(create_timer, {0, 2})},      {"mutex", svc_value(create_mutex)},
-        {"arbiter", svc_value(create_address_arbiter)}, {"semaphore", svc_value(create_semaphore, {0, 0, 9})},
+        {"once", svc_value(create_event, {0, 0})},
+        {"sticky", svc_value(create_event, {0, 1})},
+        {"pulse", svc_value(create_event, {0, 2})},
+        {"timer", svc_value(create_timer, {0, 0})},
+        {"beat", svc_value(create_timer, {0, 2})},
+        {"mutex", svc_value(create_mutex)},
+        {"arbiter", svc_value(create_address_arbiter)},
+        {"semaphore", svc_value(create_semaphore, {0, 0, 9})},
+        {"door", svc_value(create_mutex)},
     };
 };
 
@@ -76,8 +85,10 @@ struct Script {
 
 // clang-format off
 const Script scripts[] = {
-    {"the most urgent runs, equals follow the last slot, and slot 0 follows an exit", {48, 32, 48, 48},
-     "sleep 100; pass 1; sleep 100; sleep 100; pass 200; exit", "bccdaba"},
+    {"the most urgent runs, and equals in the order in which they gave way", {48, 32, 48, 48},
+     "sleep 100; pass 1; sleep 100; sleep 100; pass 200; exit; exit", "baacdbda"},
+    {"an interrupted thread goes on before its equals", {48, 48, 32},
+     "sleep 10; sleep 5; pass 20; sleep 100; sleep 1", "cabcba"},
     {"a yield sleeps only while another thread is ready", {48, 48, 48},
      "sleep 0; sleep 0; sleep 0; pass 100; sleep 0", "abccca"},
     {"a yield lets a due sleeper run", {48, 48},
@@ -86,8 +97,10 @@ const Script scripts[] = {
      "pass 66000; pass 1000; pass; pass; pass; sleep 1; pass 2; pass 1000; pass", "aabababaaa"},
     {"a thread that lowers its priority stays among equals", {48, 49},
      "priority 49; priority 50", "aab"},
-    {"a one-shot event wakes in slot order, whatever the priority", {40, 32, 48},
-     "wait once; wait once; signal once; exit; signal once", "bacacb"},
+    {"a one-shot event wakes the most urgent", {40, 32, 48},
+     "wait once; wait once; signal once; exit; signal once", "bacbca"},
+    {"two signals in a row are two: the first ends a wait, the second stays", {32, 48},
+     "wait once; signal once 2; wait once; wait once", "abaab"},
     {"a sticky event wakes all and stays", {40, 32, 48},
      "wait sticky; wait sticky; signal sticky; wait sticky", "bacbb"},
     {"passes that change nothing hide no later signal, unlocking, count or time-out", {32, 48},
@@ -102,17 +115,21 @@ const Script scripts[] = {
      "signal once; post semaphore; any semaphore once; wait once; any semaphore once", "aaaaab"},
     {"a thread that ends gives up a mutex it locked twice", {32, 48},
      "wait mutex; wait mutex; sleep 10; wait mutex; pass 20; exit", "aaab.ab"},
-    {"each count of a semaphore wakes one waiter", {32, 32, 48},
+    {"each count of a semaphore wakes one waiter, of equals the one that has waited longest", {32, 32, 48},
      "wait semaphore; wait semaphore; post semaphore; wait semaphore; post semaphore; exit; post semaphore",
-     "abcacacb"},
+     "abcacbca"},
+    {"a thread counts as urgent as those that wait for its mutex, and for the mutexes of those", {32, 40, 48, 56},
+     "sleep 10; sleep 10; sleep 5; wait mutex; pass 6; wait door; wait mutex; pass 10; wait door; unlock mutex; "
+     "unlock door; exit", "abcddccdadcab"},
     {"a one-shot timer wakes one", {32, 32},
      "arm timer 100; wait timer; wait timer; pass 99; pass 2; exit", "aab..a."},
     {"a pulse timer wakes all, once", {32, 32},
      "arm beat 100; wait beat; wait beat; pass 99; pass 2; wait beat; wait beat", "aab..ab."},
     {"a wait that timed out takes no later signal", {32, 48},
      "wait once 50; pass 49; pass 2; signal once; wait once; wait once", "abbaaab"},
-    {"an arbiter wakes in order of arrival", {40, 32, 48},
-     "park arbiter; park arbiter; unpark arbiter 0; unpark arbiter 1; exit; unpark arbiter 1", "baccbca"},
+    {"an arbiter wakes the most urgent, and equals in order of arrival", {32, 40, 40, 48},
+     "sleep 10; park arbiter; park arbiter; pass 20; park arbiter; unpark arbiter 0; unpark arbiter 1; exit; "
+     "unpark arbiter 1; exit; unpark arbiter 1", "abcdaddadbdc"},
 };
 // clang-format on
 
@@ -123,6 +140,71 @@ TEST_CASE("threads run in the order that the rules give") {
         INFO(std::string{script.rule});
         CHECK(Stage(script.priorities).play(script.steps) == script.order);
     }
+}
+
+TEST_CASE("every fourth turn belongs to the other processors") {
+    constexpr u32 the_titles_own = 0xFFFFFFFE;
+    Stage stage({48});
+    for (const u32 processor : {the_titles_own, 1u, 2u})
+        stage.svc(create_thread, {56, stage.scratch, 0, 0, processor});
+    std::string order;
+    for (u32 turn = 0; turn < 16; ++turn) {
+        order += stage.next_runner();
+        stage.cpu.cycles += 8192;
+    }
+    CHECK(order == "aaacaaacaaadaaac");
+}
+
+TEST_CASE("a baton goes from thread to thread through every kind of object, and never gets lost") {
+    enum Kind : u32 { event, semaphore, timer, arbiter, kinds };
+    struct Runner {
+        std::array<Handle, kinds> objects;
+        u32 waits_by = event;
+    };
+    Stage stage({48, 32, 40, 40, 48, 56});
+    std::mt19937 random(1);
+    std::vector<Runner> runners(stage.kernel.threads.size());
+    for (Runner& runner : runners) {
+        runner.objects = {stage.svc_value(create_event), stage.svc_value(create_semaphore, {0, 0, 1}),
+                          stage.svc_value(create_timer), stage.objects.at("arbiter")};
+    }
+    const auto word_of = [&](u32 slot) { return stage.scratch + 0x200 + 4 * slot; };
+    const auto hand_to = [&](u32 slot) {
+        const Runner& runner = runners[slot];
+        const Handle object = runner.objects[runner.waits_by];
+        switch (runner.waits_by) {
+        case event: return stage.svc(signal_event, {object});
+        case semaphore: return stage.svc(release_semaphore, {0, object, 1});
+        case timer: return stage.svc(set_timer, {object, 0, random() % 2000});
+        default:
+            stage.write_words(word_of(slot), {1});
+            return stage.svc(arbitrate_address, {object, word_of(slot), 0, 1});
+        }
+    };
+    const auto wait = [&](u32 slot) {
+        Runner& runner = runners[slot];
+        const Handle object = runner.objects[runner.waits_by];
+        if (runner.waits_by != arbiter) return stage.svc(wait_one, {object, 0, forever, forever});
+        return stage.svc(arbitrate_address, {object, word_of(slot), 1, 1});
+    };
+
+    u32 holder = 0, hand_overs = 0;
+    for (u32 step = 0; step < 200'000; ++step) {
+        stage.cpu.cycles += 1000;
+        reschedule(stage.system);
+        const auto slot = stage.kernel.current;
+        if (!slot) continue;
+        if (slot == holder) {
+            Runner& runner = runners[holder];
+            stage.write_words(word_of(holder), {0});
+            runner.waits_by = random() % kinds;
+            holder = (holder + 1 + random() % (runners.size() - 1)) % runners.size();
+            hand_to(holder);
+            ++hand_overs;
+        }
+        wait(*slot);
+    }
+    CHECK(hand_overs > 100'000);
 }
 
 TEST_CASE("a thread finds the outcome of its wait when it runs again, however late") {

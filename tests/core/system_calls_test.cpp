@@ -21,14 +21,17 @@ constexpr u32 out_of_memory = 0xD86007F3;
 constexpr u32 unmapped_address = 0xE0E01BF5;
 constexpr u32 huge = 0xFFFFFFFF;
 
-/// Every live object is held exactly by the handles, waits and kernel entries that name it.
-void check_references(const Kernel& kernel) {
+/// Every live object is held exactly by the handles, waits and kernel entries that name it, and nobody waits
+/// for what is there to take.
+void check_books(const Kernel& kernel) {
     std::vector<u32> holders(kernel.objects.slots.size());
     for (const auto& [handle, id] : kernel.handles.targets) ++holders.at(id);
     for (const auto& [slot, id] : kernel.thread_objects) ++holders.at(id);
     if (kernel.process_object) ++holders.at(*kernel.process_object);
     for (const ThreadRecord& thread : kernel.threads) {
         for (const ObjectId id : thread.waiting_on) ++holders.at(id);
+        if (thread.state == ThreadState::waiting)
+            REQUIRE_FALSE(kernel.signaled_position(thread.waiting_on, thread.wait_all, thread.slot));
     }
     for (ObjectId id = 0; id < holders.size(); ++id) {
         REQUIRE(kernel.objects.references(id) == holders[id]);
@@ -173,7 +176,7 @@ TEST_CASE("objects live as long as something names them; ids come back, handles 
 
     const Handle self = console.svc_value(duplicate_handle, {0, current_thread_handle});
     CHECK(console.svc_value(get_thread_priority, {0, self}) == BareConsole::main_priority);
-    check_references(kernel);
+    check_books(kernel);
 
     kernel.resolve<Thread>(self)->slot = 1;
     CHECK(!kernel.valid());
@@ -277,8 +280,8 @@ TEST_CASE("random calls with random arguments keep the kernel's books right") {
             if (kernel.threads.size() > 40) kernel.exit_thread(random() % kernel.threads.size());
             reschedule(console.system);
             if (!kernel.current && step % 4 == 0) console.svc(create_thread, {argument()});
-            if (step % 2000 == 0) check_references(kernel);
+            if (step % 2000 == 0) check_books(kernel);
         }
-        check_references(kernel);
+        check_books(kernel);
     }
 }

@@ -26,3 +26,17 @@ TEST_CASE("three queued notes sound one after the other, and the title hears of 
         CHECK(std::ranges::all_of(samples, [](StereoSample s) { return s.right == s.left / 2; }));
     }
 }
+
+TEST_CASE("a tone has no gap while other threads draw and load under its lock") {
+    const auto system = boot_title("band");
+    REQUIRE(run_frames(*system, 300) == StepOutcome::running);
+    const std::span<const StereoSample> heard = system->dsp.host_samples;
+    keep_sound("band", heard, dsp_sample_rate);
+    REQUIRE(heard.size() == 32768);
+
+    constexpr size_t period = 80;
+    for (size_t start = 0; start + period <= heard.size(); start += period) {
+        const auto loudest = std::ranges::max(heard.subspan(start, period), {}, &StereoSample::left);
+        REQUIRE(loudest.left == doctest::Approx(10000).epsilon(0.01));
+    }
+}

@@ -8,6 +8,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/guest_time.h"
@@ -38,14 +39,16 @@ struct NewObject {
 /// What a scan of all threads finds. A waiting title asks for it with every system call.
 struct ThreadOutlook {
     std::optional<u64> next_deadline;
-    bool other_thread_ready = false;
+    /// With the one that runs.
+    u32 runnable_threads = 0;
     /// Bit `id % 64` for each object that a thread waits for.
     u64 awaited = 0;
-    /// A scheduling pass has tried every wait, and no awaited object has been signalled since.
-    bool waits_tried = false;
 
     static u64 bit_of(ObjectId id) { return u64{1} << id % 64; }
 };
+
+/// No place in a line.
+inline constexpr u32 unranked = ~0u;
 
 struct Kernel {
     ObjectTable objects;
@@ -72,17 +75,17 @@ struct Kernel {
     bool reschedule_requested = false;
     /// The last pass found no thread to run.
     bool idle = false;
-    /// Flips with every pass that finds a time slice used up.
+    /// Flips with every pass that finds a time slice used up while others are ready.
     bool rotation_toggle = false;
     /// Each entry, and the process object, holds one reference.
     std::map<ThreadSlot, ObjectId> thread_objects;
     std::optional<ObjectId> process_object;
     /// What the scheduler checks for expiry. May name freed objects until the end of the frame.
     std::vector<ObjectId> timers;
-    /// Pulse events and timers that were signalled since the last pass.
-    std::vector<ObjectId> pulsed;
-    /// A cache, never saved. Whoever changes `current`, a thread's state or wait, or a timer's deadline
-    /// resets it; `clear_wait` and `schedule` do so for their callers. For a signal, there is `offer`.
+    /// The last place in line that a thread got. Never saved: `settle` finds it.
+    u64 last_place = 0;
+    /// A cache, never saved. Whoever changes a thread's state, wait or priority, a mutex's owner or a timer's
+    /// deadline resets it; `clear_wait` and `set_owner` do so for their callers.
     mutable std::optional<ThreadOutlook> known_outlook;
 
     // Objects and handles (kernel.cpp).
@@ -110,6 +113,8 @@ struct Kernel {
     ObjectId own_process_object();
     /// Whether every thread slot and free id in it exists. Ask before using a state that came from outside.
     bool valid() const;
+    /// Works out what no saved state has. Call it after loading one.
+    void settle();
 
     // Threads (lifecycle.cpp).
 
@@ -133,26 +138,51 @@ struct Kernel {
 
     /// Whether a wait of that thread for the object would end. A missing object keeps nobody waiting.
     bool object_signaled(ObjectId id, ThreadSlot slot) const;
+    /// Where a wait of that thread would end now: at the first signalled object, or at 0 if it is for all.
+    std::optional<u32> signaled_position(std::span<const ObjectId> ids, bool wait_all, ThreadSlot slot) const;
     void acquire_object(ObjectId id, ThreadSlot slot);
-    /// Takes the first signalled object and gives its position; or takes all at once and gives 0.
+    void set_owner(ObjectId id, Mutex& mutex, std::optional<ThreadSlot> owner);
+    /// Takes what ends the wait, and gives its position.
     std::optional<u32> try_acquire(std::span<const ObjectId> ids, bool wait_all, ThreadSlot slot);
-    /// The outcome reaches the thread's registers only when the caller also sets its `wait_origin`.
+    /// For objects that are not signalled. The outcome reaches the thread's registers only when the caller
+    /// also sets its `wait_origin`.
     void wait(std::span<const ObjectId> ids, bool wait_all, std::optional<u64> timeout_ticks, u64 now);
     void sleep(u64 ticks, u64 now);
     void sleep_until(u64 deadline);
+    /// Whatever the thread does next, it does at the end of the line.
     void clear_wait(ThreadSlot slot);
     void end_wait(ThreadSlot slot, WaitResult result);
     /// Anything but an event is left alone, and so is a pulse event that nobody waits for.
     void signal_event(ObjectId id);
-    /// Asks for the pass that hands the object to its waiters. Whoever makes one available calls this.
+    /// Hands the object to its waiters, the most urgent first, for as long as there is something to take.
+    /// Whoever makes one available calls this.
     void offer(ObjectId id);
+    /// Of an event or a timer. Two signals in a row are two: the first ends a wait, the second stays.
+    template <class Source> void signal(ObjectId id, Source& source) {
+        source.signaled = true;
+        offer(id);
+        if (source.reset_type == ResetType::pulse) source.signaled = false;
+    }
     bool has_waiter(ObjectId id) const;
+
+    /// The thread of the lowest rank, and of several the first in line. `rank_of` gives `unranked` for those
+    /// that do not count.
+    template <class RankOf> ThreadRecord* first_in_line(RankOf rank_of) {
+        outlook();
+        ThreadRecord* first = nullptr;
+        u32 lowest = unranked;
+        for (ThreadRecord& thread : threads) {
+            const u32 rank = rank_of(std::as_const(thread));
+            if (rank > lowest || rank == unranked) continue;
+            if (rank < lowest || thread.is_before(*first)) first = &thread;
+            lowest = rank;
+        }
+        return first;
+    }
 
     // Timers (timers.cpp).
 
-    /// Signals the timers that are due, and says whether there was one.
-    bool fire_timers(u64 now);
-    /// Signals the due timers between two passes: a pulse that nobody waits for is over at once.
+    /// Signals the timers that are due.
     void tick_timers(u64 now);
     bool timer_due(u64 now) const;
     void rebuild_timer_list();
@@ -166,8 +196,11 @@ struct Kernel {
     // Scheduling (schedule.cpp).
 
     /// Whether any thread but the current one could run.
-    bool other_thread_ready() const { return outlook().other_thread_ready; }
-    /// Whether the current thread runs within its slice, with no outcome, pulse or timer left for a pass.
+    bool other_thread_ready() const {
+        const ThreadRecord* thread = current_thread();
+        return outlook().runnable_threads > (thread && thread->runnable() ? 1 : 0);
+    }
+    /// Whether the current thread runs within its slice, with no outcome or timer left for a pass.
     bool runs_undisturbed(u64 now) const;
     /// Whether the current thread runs undisturbed and no other thread could run.
     bool can_stay_in_place(u64 now) const;

@@ -97,6 +97,7 @@ ThreadSlot Kernel::create_thread(memory::Memory& memory, ThreadStart start) {
         .stack_top = start.stack_top,
         .tls_address = tls_address,
         .processor = start.processor,
+        .slice_start = ++last_place,
         .id = id,
         .hint_recorded = false,
     };
@@ -114,16 +115,18 @@ void Kernel::exit_thread(ThreadSlot slot) {
     thread.wait_origin.reset();
     thread.state = ThreadState::exited;
     free_tls.insert(thread.tls_address);
+    if (current == slot) current.reset();
+    reschedule_requested = true;
 
     for (ObjectId id = 0; id < objects.slots.size(); ++id) {
         Mutex* mutex = objects.get<Mutex>(id);
         if (!mutex || mutex->owner != slot) continue;
         logger.debug("thread {} ended holding {}, it goes to whoever waits on it", thread.name, mutex->name);
-        mutex->owner.reset();
         mutex->lock_count = 0;
+        set_owner(id, *mutex, std::nullopt);
+        offer(id);
     }
-    if (current == slot) current.reset();
-    reschedule_requested = true;
+    if (const auto object = thread_objects.find(slot); object != thread_objects.end()) offer(object->second);
 }
 
 } // namespace core

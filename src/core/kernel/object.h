@@ -70,6 +70,8 @@ struct AddressArbiter {
     struct Waiter {
         ThreadSlot slot = 0;
         u32 address = 0;
+
+        bool operator==(const Waiter&) const = default;
     };
 
     std::string name;

@@ -21,65 +21,61 @@ bool start_fresh_slice(ThreadRecord& thread, u64 now) {
     return true;
 }
 
-void wake_if_due(Kernel& kernel, ThreadRecord& thread, u64 now) {
-    if (thread.state == ThreadState::waiting) {
-        if (const auto position = kernel.try_acquire(thread.waiting_on, thread.wait_all, thread.slot)) {
-            return kernel.end_wait(thread.slot, WaitSignaled{*position});
+/// The sleeps and waits whose time is up, in the order of their deadlines.
+void end_late_waits(Kernel& kernel, u64 now) {
+    const auto deadline_of = [](const ThreadRecord& thread) {
+        return thread.blocked() ? thread.deadline.value_or(end_of_time) : end_of_time;
+    };
+    if (now < kernel.next_deadline().value_or(end_of_time)) return;
+    while (true) {
+        ThreadRecord& thread = *std::ranges::min_element(kernel.threads, {}, deadline_of);
+        if (now < deadline_of(thread)) return;
+        if (thread.state != ThreadState::sleeping) {
+            kernel.end_wait(thread.slot, WaitTimedOut{});
+        } else {
+            kernel.clear_wait(thread.slot);
+            thread.state = ThreadState::ready;
         }
     }
-    if (!thread.blocked() || !thread.deadline || now < *thread.deadline) return;
-    if (thread.state != ThreadState::sleeping) return kernel.end_wait(thread.slot, WaitTimedOut{});
-    kernel.clear_wait(thread.slot);
-    thread.state = ThreadState::ready;
 }
 
-/// Most passes follow a call that concerned no other thread, and need not look at any.
-void wake_due_threads(Kernel& kernel, u64 now) {
-    const std::optional<ThreadOutlook>& known = kernel.known_outlook;
-    if (known && known->waits_tried && now < known->next_deadline.value_or(end_of_time)) return;
-    for (ThreadRecord& thread : kernel.threads) wake_if_due(kernel, thread, now);
-}
-
-void end_pulses(Kernel& kernel) {
-    for (const ObjectId id : kernel.pulsed) {
-        if (Event* event = kernel.objects.get<Event>(id)) event->signaled = false;
-        if (Timer* timer = kernel.objects.get<Timer>(id)) timer->signaled = false;
-    }
-    kernel.pulsed.clear();
-}
-
-/// The running thread stays unless another is more urgent; otherwise equals take turns after it.
-ThreadRecord* most_urgent_thread(Kernel& kernel) {
-    ThreadRecord* best = kernel.current_thread();
-    if (best && best->state != ThreadState::running) best = nullptr;
-    if (best && !kernel.other_thread_ready()) return best;
-    const size_t count = kernel.threads.size();
-    size_t slot = kernel.current ? *kernel.current + 1 : 0;
-    for (size_t visited = 0; visited < count; ++visited, ++slot) {
-        ThreadRecord& thread = kernel.threads[slot < count ? slot : slot - count];
-        if (thread.runnable() && (!best || thread.priority < best->priority)) best = &thread;
-    }
-    return best;
-}
-
-ThreadRecord* most_urgent_other_thread(Kernel& kernel, const ThreadRecord& hog) {
-    ThreadRecord* best = nullptr;
-    for (ThreadRecord& thread : kernel.threads) {
-        if (&thread == &hog || !thread.runnable()) continue;
-        if (!best || thread.priority < best->priority) best = &thread;
-    }
-    return best;
+/// The console's processors run side by side, and this one runs all of their threads. Three of four turns go
+/// to the processor with the most urgent thread, the fourth to another one that has something to do.
+ThreadRecord* first_for_turn(Kernel& kernel, u64 turn) {
+    constexpr u32 processors = 4;
+    ThreadRecord* first = kernel.first_in_line([&](const ThreadRecord& thread) {
+        const u32 processor = kernel.processor_of(thread) % processors;
+        return thread.runnable() ? thread.urgency * processors + processor : unranked;
+    });
+    if (!first || turn % 4 != 3) return first;
+    ThreadRecord* other = kernel.first_in_line([&](const ThreadRecord& thread) {
+        const u32 processor = kernel.processor_of(thread);
+        if (!thread.runnable() || processor == kernel.processor_of(*first)) return unranked;
+        return static_cast<u32>((processor + turn / 4) % processors) << 8 | thread.urgency;
+    });
+    return other ? other : first;
 }
 
 /// A thread that has used up its slice keeps it used up, and so gives way on every second pass from then on.
 ThreadRecord& share_the_processor(Kernel& kernel, ThreadRecord& picked, u64 now) {
     if (start_fresh_slice(picked, now) || !slice_used_up(picked, now)) return picked;
-    kernel.rotation_toggle = !kernel.rotation_toggle;
-    if (!kernel.rotation_toggle || !kernel.other_thread_ready()) return picked;
-    ThreadRecord* other = most_urgent_other_thread(kernel, picked);
+    ThreadRecord* other = kernel.first_in_line([&](const ThreadRecord& thread) {
+        const bool counts = thread.runnable() && &thread != &picked &&
+                            kernel.processor_of(thread) == kernel.processor_of(picked);
+        return counts ? thread.urgency : unranked;
+    });
     if (!other) return picked;
+    kernel.rotation_toggle = !kernel.rotation_toggle;
+    if (!kernel.rotation_toggle) return picked;
     start_fresh_slice(*other, now);
     return *other;
+}
+
+ThreadRecord* next_thread(Kernel& kernel, u64 now) {
+    ThreadRecord* thread = kernel.current_thread();
+    const bool alone = thread && thread->runnable() && !kernel.other_thread_ready();
+    if (!alone) thread = first_for_turn(kernel, now / reschedule_period);
+    return thread ? &share_the_processor(kernel, *thread, now) : nullptr;
 }
 
 void switch_out(ThreadRecord& thread, const cpu::Cpu& cpu) {
@@ -115,45 +111,37 @@ bool Kernel::can_stay_in_place(u64 now) const {
 bool Kernel::runs_undisturbed(u64 now) const {
     const ThreadRecord* thread = current_thread();
     return thread && thread->state == ThreadState::running && !thread->fresh_slice &&
-           !slice_used_up(*thread, now) && !thread->wait_result && !thread->wait_origin && pulsed.empty() &&
-           !timer_due(now);
+           !slice_used_up(*thread, now) && !thread->wait_result && !thread->wait_origin && !timer_due(now);
 }
 
 bool Kernel::pick_ready_thread(ObjectId id) const {
     const ThreadRecord* running = current_thread();
     const auto goes_first = [&](const ThreadRecord& thread) {
-        return thread.runnable() && (!running || thread.priority < running->priority);
+        return thread.runnable() && (!running || thread.urgency < running->urgency);
     };
     return has_waiter(id) || (other_thread_ready() && std::ranges::any_of(threads, goes_first));
 }
 
 bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
-    fire_timers(now);
-    wake_due_threads(*this, now);
-    end_pulses(*this);
+    tick_timers(now);
+    end_late_waits(*this, now);
 
     ThreadRecord* const before = current_thread();
-    if (before && !before->runnable()) before->fresh_slice = true;
-
-    ThreadRecord* next = most_urgent_thread(*this);
+    ThreadRecord* const next = next_thread(*this, now);
     idle = !next;
-    if (next) next = &share_the_processor(*this, *next, now);
-
     if (next != before) {
         if (before) switch_out(*before, cpu);
         if (next) switch_in(next->context, cpu);
         current = next ? std::optional{next->slot} : std::nullopt;
-        known_outlook.reset();
     }
     if (next) next->state = ThreadState::running;
-    if (known_outlook) known_outlook->waits_tried = true;
     return next != before;
 }
 
 void reschedule(System& system) {
     Kernel& kernel = system.kernel;
-    kernel.reschedule_requested = false;
     if (kernel.schedule(system.cpu, system.cpu.cycles)) reset_idle_watch(system, system.cpu.cycles);
+    kernel.reschedule_requested = false;
     if (ThreadRecord* thread = kernel.current_thread()) complete_wait(*thread, system.cpu);
 }
 

@@ -1,5 +1,7 @@
 // Address arbiters: threads wait on a word of memory, and are woken by its address. A title builds its own
 // locks from them and calls the kernel only when one is contended.
+#include <algorithm>
+
 #include "core/kernel/calls.h"
 #include "memory/memory.h"
 
@@ -30,22 +32,22 @@ bool still_waits(const Kernel& kernel, AddressArbiter::Waiter waiter) {
     return thread.state == ThreadState::arbitrating && thread.arbiter_address == waiter.address;
 }
 
-/// In order of arrival; a negative count wakes all.
+/// The most urgent first; a negative count wakes all.
 void wake_waiters(Kernel& kernel, AddressArbiter& arbiter, u32 address, i32 count) {
-    i32 woken = 0;
-    const auto keep_arbiter_waiter = [&](AddressArbiter::Waiter waiter) {
-        if (waiter.address != address) return true;
-        if (!still_waits(kernel, waiter)) return false;
-        if (woken == count) return true;
-        kernel.end_wait(waiter.slot, WaitSignaled{});
-        ++woken;
-        return false;
+    const auto rank_of = [&](const ThreadRecord& thread) {
+        const AddressArbiter::Waiter waiter{thread.slot, address};
+        const bool waits = still_waits(kernel, waiter) &&
+                           std::ranges::find(arbiter.waiters, waiter) != arbiter.waiters.end();
+        return waits ? thread.urgency : unranked;
     };
-    size_t kept = 0;
-    for (const AddressArbiter::Waiter waiter : arbiter.waiters) {
-        if (keep_arbiter_waiter(waiter)) arbiter.waiters[kept++] = waiter;
+    for (i32 woken = 0; woken != count; ++woken) {
+        const ThreadRecord* first = kernel.first_in_line(rank_of);
+        if (!first) break;
+        kernel.end_wait(first->slot, WaitSignaled{});
     }
-    arbiter.waiters.resize(kept);
+    std::erase_if(arbiter.waiters, [&](AddressArbiter::Waiter waiter) {
+        return waiter.address == address && !still_waits(kernel, waiter);
+    });
 }
 
 void add_waiter(const Kernel& kernel, AddressArbiter& arbiter, AddressArbiter::Waiter newcomer) {
@@ -90,7 +92,6 @@ CallResult svc::arbitrate_address(const SystemCall& call) {
 
     if (!type.waits) {
         if (arbiter) wake_waiters(kernel, *arbiter, address, value);
-        kernel.reschedule_requested = true;
         return svc_result::success;
     }
 

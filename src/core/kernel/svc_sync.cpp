@@ -46,7 +46,7 @@ CallResult svc::release_mutex(const SystemCall& call) {
     if (!mutex) return call.refuse_handle(call.r[0]);
     if (!mutex->owner || mutex->owner != call.kernel.current) return svc_result::not_the_owner;
     if (--mutex->lock_count == 0) {
-        mutex->owner.reset();
+        call.kernel.set_owner(*id, *mutex, std::nullopt);
         call.kernel.offer(*id);
     }
     return svc_result::success;

@@ -70,6 +70,7 @@ CallResult svc::set_thread_priority(const SystemCall& call) {
     ThreadRecord* thread = find_thread(call.kernel, call.r[0]);
     if (!thread) return call.refuse_handle(call.r[0]);
     thread->priority = std::min(call.r[1], lowest_priority);
+    call.kernel.known_outlook.reset();
     call.kernel.reschedule_requested = true;
     return svc_result::success;
 }

@@ -63,6 +63,8 @@ struct ThreadRecord {
     bool wait_all = false;
     /// The cycle at which the sleep or wait ends by itself.
     std::optional<u64> deadline;
+    /// When the time slice began. Until there is one, the thread's place in line instead: among those that
+    /// wait for the same thing, or among its equals that are ready.
     u64 slice_start = 0;
     /// The next time that the thread is picked starts a new time slice.
     bool fresh_slice = true;
@@ -72,11 +74,19 @@ struct ThreadRecord {
     std::optional<WaitOrigin> wait_origin;
     /// What the title sees.
     u32 id = 0;
+    /// The priority, or that of a more urgent thread that waits for one of this thread's mutexes. A part of
+    /// the kernel's `outlook`, never saved.
+    mutable u32 urgency = lowest_priority;
     /// Clear while the next instruction to be interpreted would be worth a hint: at the thread's start, and
     /// after translated code. Never saved: a restored thread may stand anywhere, so it starts set.
     bool hint_recorded = true;
 
     bool runnable() const { return state == ThreadState::running || state == ThreadState::ready; }
+    /// Among equals. One that was interrupted goes on before the others get their turn.
+    bool is_before(const ThreadRecord& other) const {
+        if (fresh_slice != other.fresh_slice) return other.fresh_slice;
+        return fresh_slice ? slice_start < other.slice_start : slice_start > other.slice_start;
+    }
     bool blocked() const {
         return state == ThreadState::sleeping || state == ThreadState::waiting ||
                state == ThreadState::arbitrating;

@@ -22,30 +22,33 @@ std::optional<u64> earlier(std::optional<u64> a, std::optional<u64> b) {
     return a && b ? std::min(a, b) : a ? a : b;
 }
 
+/// Who holds a mutex counts as urgent as whoever waits for it. Says whether that has changed anybody, who may
+/// wait for a mutex too.
+bool lend_urgency(const Kernel& kernel) {
+    bool lent = false;
+    for (const ThreadRecord& thread : kernel.threads) {
+        for (const ObjectId id : thread.waiting_on) {
+            const Mutex* mutex = kernel.objects.get<Mutex>(id);
+            if (!mutex || !mutex->owner) continue;
+            const ThreadRecord& owner = kernel.threads[*mutex->owner];
+            if (owner.urgency <= thread.urgency) continue;
+            owner.urgency = thread.urgency;
+            lent = true;
+        }
+    }
+    return lent;
+}
+
 } // namespace
 
-bool Kernel::fire_timers(u64 now) {
-    bool fired = false;
+void Kernel::tick_timers(u64 now) {
     for (const ObjectId id : timers) {
         Timer* timer = objects.get<Timer>(id);
         if (!is_due(timer, now)) continue;
-        timer->signaled = true;
         timer->deadline = following_deadline(*timer, now);
-        if (timer->reset_type == ResetType::pulse) pulsed.push_back(id);
         known_outlook.reset();
-        fired = true;
+        signal(id, *timer);
     }
-    return fired;
-}
-
-void Kernel::tick_timers(u64 now) {
-    if (!fire_timers(now)) return;
-    reschedule_requested = true;
-    std::erase_if(pulsed, [&](ObjectId id) {
-        if (has_waiter(id)) return false;
-        if (Timer* timer = objects.get<Timer>(id)) timer->signaled = false;
-        return true;
-    });
 }
 
 bool Kernel::timer_due(u64 now) const {
@@ -69,16 +72,21 @@ std::optional<u64> Kernel::next_timer_deadline() const {
 
 const ThreadOutlook& Kernel::scan_threads() const {
     ThreadOutlook& found = known_outlook.emplace();
+    bool mutex_awaited = false;
     for (const ThreadRecord& thread : threads) {
-        if (thread.runnable() && thread.slot != current) found.other_thread_ready = true;
+        thread.urgency = thread.priority;
+        if (thread.runnable()) ++found.runnable_threads;
         if (!thread.blocked()) continue;
         found.next_deadline = earlier(found.next_deadline, thread.deadline);
         for (const ObjectId id : thread.waiting_on) {
             found.awaited |= ThreadOutlook::bit_of(id);
-            if (const Timer* timer = objects.get<Timer>(id))
+            const KernelObject* object = objects.find(id);
+            if (const Timer* timer = std::get_if<Timer>(object))
                 found.next_deadline = earlier(found.next_deadline, timer->deadline);
+            if (std::get_if<Mutex>(object)) mutex_awaited = true;
         }
     }
+    while (mutex_awaited) mutex_awaited = lend_urgency(*this);
     return found;
 }
 

@@ -5,6 +5,15 @@
 
 namespace core {
 
+namespace {
+
+bool waits_for(const ThreadRecord& thread, ObjectId id) {
+    return thread.state == ThreadState::waiting &&
+           std::ranges::find(thread.waiting_on, id) != thread.waiting_on.end();
+}
+
+} // namespace
+
 bool Kernel::object_signaled(ObjectId id, ThreadSlot slot) const {
     const KernelObject* object = objects.find(id);
     if (!object) return true;
@@ -23,7 +32,6 @@ bool Kernel::object_signaled(ObjectId id, ThreadSlot slot) const {
 void Kernel::acquire_object(ObjectId id, ThreadSlot slot) {
     KernelObject* object = objects.find(id);
     if (!object) return;
-    // A pulse stays signalled for the other waiters; the scheduling pass clears it.
     const auto take_signal = [](auto& source) {
         if (source.reset_type == ResetType::one_shot) source.signaled = false;
     };
@@ -31,7 +39,7 @@ void Kernel::acquire_object(ObjectId id, ThreadSlot slot) {
                    [&](Event& event) { take_signal(event); },
                    [&](Timer& timer) { take_signal(timer); },
                    [&](Mutex& mutex) {
-                       mutex.owner = slot;
+                       set_owner(id, mutex, slot);
                        ++mutex.lock_count;
                    },
                    [](Semaphore& semaphore) { --semaphore.count; },
@@ -40,17 +48,24 @@ void Kernel::acquire_object(ObjectId id, ThreadSlot slot) {
                *object);
 }
 
-std::optional<u32> Kernel::try_acquire(std::span<const ObjectId> ids, bool wait_all, ThreadSlot slot) {
+void Kernel::set_owner(ObjectId id, Mutex& mutex, std::optional<ThreadSlot> owner) {
+    mutex.owner = owner;
+    if (known_outlook && (known_outlook->awaited & ThreadOutlook::bit_of(id))) known_outlook.reset();
+}
+
+std::optional<u32> Kernel::signaled_position(std::span<const ObjectId> ids, bool wait_all,
+                                             ThreadSlot slot) const {
     const auto signaled = [&](ObjectId id) { return object_signaled(id, slot); };
-    if (wait_all) {
-        if (!std::ranges::all_of(ids, signaled)) return std::nullopt;
-        for (const ObjectId id : ids) acquire_object(id, slot);
-        return 0;
-    }
+    if (wait_all) return std::ranges::all_of(ids, signaled) ? std::optional(0u) : std::nullopt;
     const auto first = std::ranges::find_if(ids, signaled);
-    if (first == ids.end()) return std::nullopt;
-    acquire_object(*first, slot);
-    return static_cast<u32>(first - ids.begin());
+    return first == ids.end() ? std::nullopt : std::optional(static_cast<u32>(first - ids.begin()));
+}
+
+std::optional<u32> Kernel::try_acquire(std::span<const ObjectId> ids, bool wait_all, ThreadSlot slot) {
+    const auto position = signaled_position(ids, wait_all, slot);
+    if (!position) return std::nullopt;
+    for (const ObjectId id : wait_all ? ids : ids.subspan(*position, 1)) acquire_object(id, slot);
+    return position;
 }
 
 void Kernel::wait(std::span<const ObjectId> ids, bool wait_all, std::optional<u64> timeout_ticks, u64 now) {
@@ -86,6 +101,8 @@ void Kernel::clear_wait(ThreadSlot slot) {
     thread.wait_all = false;
     thread.deadline.reset();
     thread.arbiter_address.reset();
+    thread.fresh_slice = true;
+    thread.slice_start = ++last_place;
     known_outlook.reset();
 }
 
@@ -93,31 +110,29 @@ void Kernel::end_wait(ThreadSlot slot, WaitResult result) {
     clear_wait(slot);
     threads[slot].wait_result = result;
     threads[slot].state = ThreadState::ready;
+    reschedule_requested = true;
 }
 
 void Kernel::signal_event(ObjectId id) {
-    Event* event = objects.get<Event>(id);
-    if (!event) return;
-    if (event->reset_type == ResetType::pulse) {
-        if (!has_waiter(id)) return;
-        pulsed.push_back(id);
-    }
-    event->signaled = true;
-    offer(id);
+    if (Event* event = objects.get<Event>(id)) signal(id, *event);
 }
 
 void Kernel::offer(ObjectId id) {
-    if (known_outlook && (known_outlook->awaited & ThreadOutlook::bit_of(id)))
-        known_outlook->waits_tried = false;
-    reschedule_requested = true;
+    const auto rank_of = [&](const ThreadRecord& thread) {
+        const bool takes = waits_for(thread, id) &&
+                           signaled_position(thread.waiting_on, thread.wait_all, thread.slot).has_value();
+        return takes ? thread.urgency : unranked;
+    };
+    while (outlook().awaited & ThreadOutlook::bit_of(id)) {
+        const ThreadRecord* taker = first_in_line(rank_of);
+        if (!taker) return;
+        end_wait(taker->slot, WaitSignaled{*try_acquire(taker->waiting_on, taker->wait_all, taker->slot)});
+    }
 }
 
 bool Kernel::has_waiter(ObjectId id) const {
     if (!(outlook().awaited & ThreadOutlook::bit_of(id))) return false;
-    return std::ranges::any_of(threads, [&](const ThreadRecord& thread) {
-        return thread.state == ThreadState::waiting &&
-               std::ranges::find(thread.waiting_on, id) != thread.waiting_on.end();
-    });
+    return std::ranges::any_of(threads, [&](const ThreadRecord& thread) { return waits_for(thread, id); });
 }
 
 } // namespace core

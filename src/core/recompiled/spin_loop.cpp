@@ -23,18 +23,6 @@ u64 cost_of(const SvcLogEntry& call) {
     return call.svc == svc_get_tick ? get_system_tick_cycles : 0;
 }
 
-/// When the first call of the rounds is over that ends at `due` or later.
-std::optional<u64> first_call_ending_from(const LoopRound& round, u64 now, u64 rounds, u64 due) {
-    const u64 whole_rounds = due > now ? (due - now) / round.cycles : 0;
-    for (u64 index = std::max<u64>(whole_rounds, 1) - 1; index < rounds; ++index) {
-        for (const SvcLogEntry& call : round.log) {
-            const u64 end = now + index * round.cycles + call.cycles + cost_of(call);
-            if (end >= due) return end;
-        }
-    }
-    return std::nullopt;
-}
-
 } // namespace
 
 std::optional<SpinLoop> learn_spin_loop(System& system, CodeRegistry& registry,
@@ -75,9 +63,10 @@ SpinSkip skip_spin_loop(System& system, const SpinLoop& loop, u64 now, u64 round
     system.diagnostics.instruction_trail.note_each(
         calls, [&](u64 call) { return round.log[call % round.log.size()].site; });
 
+    const SvcLogEntry& last = round.log.back();
+    const u64 last_answer = now + (rounds - 1) * round.cycles + last.cycles + cost_of(last);
     u64& next_pass = system.clocks.next_reschedule_tick;
-    while (const auto pass = first_call_ending_from(round, now, rounds, next_pass))
-        next_pass = *pass + reschedule_period;
+    next_pass = std::max(next_pass, end_of_turn(last_answer));
 
     u64 instructions = round.cycles;
     for (const SvcLogEntry& call : round.log) instructions -= cost_of(call);

@@ -68,7 +68,7 @@ void continue_at(const Call& call, u64 time) {
     // The pass that is due would change nothing but this.
     const bool pass_due = time >= system.clocks.next_reschedule_tick;
     if (pass_due) {
-        system.clocks.next_reschedule_tick = time + reschedule_period;
+        system.clocks.next_reschedule_tick = end_of_turn(time);
         system.kernel.idle = false;
         update_self_service_end(link);
     }
@@ -128,7 +128,7 @@ bool answer_release(const Call& call) {
     if (mutex->lock_count > 1) {
         --mutex->lock_count;
     } else {
-        // Unlocking asks for a pass, which must have nothing to do.
+        // Whoever waits for it gets it at once, which takes a pass.
         if (!kernel.runs_undisturbed(call.now) || kernel.pick_ready_thread(*id)) return false;
         mutex->lock_count = 0;
         mutex->owner.reset();

@@ -34,7 +34,7 @@ void restore_parts(System& system, ConsoleParts& parts) {
     // twice, and a due timer that the list lacks would stop time for ever.
     system.cpu.branched = false;
     system.kernel.rebuild_timer_list();
-    system.kernel.known_outlook.reset();
+    system.kernel.settle();
 }
 
 /// The state has its modules at other addresses, and may have code that a cheat has changed or put back.

@@ -121,7 +121,9 @@ template <class A, Like<Kernel> T> void fields(A& a, T& kernel) {
     a.map(kernel.thread_objects, base::as::u32, base::as::u32);
     a.opt(kernel.process_object, base::as::u32);
     a.seq(kernel.timers, base::as::u32);
-    a.seq(kernel.pulsed, base::as::u32);
+    // An older state may list pulses here.
+    std::vector<ObjectId> pulsed;
+    a.seq(pulsed, base::as::u32);
 }
 
 } // namespace core
