@@ -216,6 +216,14 @@ Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::pa
     return entries;
 }
 
+bool is_disk_full(const Error& error) {
+    // The C library and the system each have words of their own for it.
+#ifdef _WIN32
+    if (error.message == std::system_category().message(ERROR_DISK_FULL)) return true;
+#endif
+    return error.message == std::generic_category().message(ENOSPC);
+}
+
 Error last_system_error() {
 #ifdef _WIN32
     return {std::string(trim(std::system_category().message(static_cast<int>(GetLastError()))))};

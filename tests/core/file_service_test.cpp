@@ -24,6 +24,7 @@ enum : u32 {
     shared_data = 7,
     system_data = 8,
     sd_card = 9,
+    sd_card_for_writing = 10,
     ncch = 0x2345678A
 };
 
@@ -39,6 +40,27 @@ struct Files : TempFolder, BareConsole {
     u32 put_path(u32 address, const Words& words) {
         write_words(address, words);
         return static_cast<u32>(words.size() * sizeof(u32));
+    }
+
+    u32 put_text(u32 address, const std::string& text) {
+        memory.write_bytes(address, base::bytes_of(text + '\0'));
+        return static_cast<u32>(text.size() + 1);
+    }
+    /// The result of a command on one or two paths in an open archive.
+    u32 on_entry(u32 command, u32 archive, const std::string& path, const std::string& to = "") {
+        constexpr u32 text = 3, second_path = file_path + 0x800;
+        const u32 first = put_text(file_path, path), second = put_text(second_path, to);
+        switch (command) {
+        case 0x0802: return user({0x080201C2, 0, archive, 0, text, first, 1, 0, 0, file_path})[1];
+        case 0x0805:
+        case 0x080A:
+            return user({command << 16 | 0x244, 0, archive, 0, text, first, archive, 0, text, second, 0,
+                         file_path, 0, second_path})[1];
+        case 0x0808: return user({0x08080202, 0, archive, 0, text, first, 0, 0, 0, 0, file_path})[1];
+        case 0x0809: return user({0x08090182, 0, archive, 0, text, first, 0, 0, file_path})[1];
+        case 0x080B: return user({0x080B0102, archive, 0, text, first, 0, file_path})[1];
+        default: return user({command << 16 | 0x142, 0, archive, 0, text, first, 0, file_path})[1];
+        }
     }
 
     Words open_archive(u32 id, const Words& words = {}) {
@@ -116,6 +138,62 @@ TEST_CASE_FIXTURE(Files, "extra data and system saves are found by the ids in th
     put_file(coins, "spent");
     CHECK(open_archive(shared_data, {0, 0xF000000B})[1] == 0);
     CHECK(*base::read_text_file(coins) == "spent");
+}
+
+TEST_CASE_FIXTURE(Files, "each archive has answers of its own for what is missing or in the way") {
+    const struct {
+        u32 command;
+        std::string path, to;
+        u32 in_saves, on_card;
+    } cases[] = {
+        {0x0802, "none", "", 0xC8804470, 0xC8804478},    {0x0802, "none/x", "", 0xC8804471, 0xC8804478},
+        {0x0802, "d", "", 0xE0C04702, 0xC92044FA},       {0x0804, "none", "", 0xC8804470, 0xC8804478},
+        {0x0804, "d", "", 0xC8804470, 0xC92044FA},       {0x0805, "none", "x", 0xC8804470, 0xC8804478},
+        {0x0805, "f", "d/f", 0xC82044B4, 0xC82044BE},    {0x0805, "f", "none/f", 0xC8804471, 0xC8804478},
+        {0x0806, "none", "", 0xC8804471, 0xC8804478},    {0x0806, "f", "", 0xC8804471, 0xC92044FA},
+        {0x0806, "d", "", 0xC92044F0, 0xC92044FA},       {0x0807, "", "", 0xC8804471, 0xC92044FA},
+        {0x0808, "f", "", 0xC82044B4, 0xC82044BE},       {0x0808, "none/x", "", 0xC8804471, 0xC8804478},
+        {0x0809, "d", "", 0xC82044B9, 0xC82044BE},       {0x0809, "none/x", "", 0xC8804471, 0xC8804478},
+        {0x080A, "none", "x", 0xC8804471, 0xC8804478},   {0x080A, "d", "f", 0xC82044B9, 0xC82044BE},
+        {0x080A, "d", "none/d", 0xD960442C, 0xC8804478}, {0x080B, "none", "", 0xC8804471, 0xC8804478},
+        {0x080B, "f", "", 0xC8804471, 0xC92044FA},       {0x0809, "../x", "", 0xE0E046BE, 0xE0E046BE},
+    };
+    for (const char* made : {"savedata/00000000000000AB", "extdata/0000000000000002",
+                             "extdata/shared/0000000000000002", "nand/system-save/0000000100000002"})
+        put_file(in_user_dir(made) / "f", "");
+
+    for (const u32 id : {save_data, extra_data, shared_data, system_data, sd_card, sd_card_for_writing}) {
+        const u32 archive = open_archive(id, {1, 2, 0}).at(2);
+        on_entry(0x0808, archive, "f");
+        REQUIRE(on_entry(0x0809, archive, "d") == (id == sd_card_for_writing ? 0xC82044BE : 0));
+        on_entry(0x0808, archive, "d/f");
+        for (const auto& each : cases) {
+            CAPTURE(id);
+            CAPTURE(&each - cases);
+            CHECK(on_entry(each.command, archive, each.path, each.to) ==
+                  (id >= sd_card ? each.on_card : each.in_saves));
+        }
+    }
+}
+
+TEST_CASE_FIXTURE(Files, "archives that are not here do not open") {
+    for (const u32 id : {0x567890ABu, 0x567890B2u, 0x567890B4u, 0x12345678u}) {
+        CHECK(open_archive(id) == Words{0x080C0040, 0xC8804478});
+        CHECK(open_content(id, {}, {}) == 0xC8804478);
+        CHECK(format_info(id) == Words{0x08450040, 0xC8A04554});
+    }
+}
+
+TEST_CASE_FIXTURE(Files, "the SD card does not mind upper and lower case, and save data does") {
+    put_file(in_user_dir("sdmc/music/SONG.OGG"), "song");
+    put_file(in_user_dir("savedata/00000000000000AB/file"), "");
+    open_archive(sd_card);
+    open_archive(save_data);
+    for (const char* name : {"/Music/song.ogg", "/music/SONG.OGG"}) CHECK(on_entry(0x0802, 1, name) == 0);
+    CHECK(on_entry(0x0809, 1, "/MUSIC/Live/") == 0);
+    CHECK(on_entry(0x0809, 1, "/MUSIC/live/") == 0xC82044BE);
+    CHECK(base::is_folder(in_user_dir("sdmc/music/Live")));
+    CHECK(on_entry(0x0802, 2, "File") == (base::on_windows ? 0 : 0xC8804470));
 }
 
 TEST_CASE_FIXTURE(Files, "an archive's id and the two paths choose a part of a title") {
@@ -235,9 +313,12 @@ TEST_CASE_FIXTURE(Files, "a write that is not stored is told to the title") {
     CHECK(*base::size_of_file(in_user_dir("sdmc/file")) == 8);
 
     // A full disk takes the bytes into the library's buffer, and only says so when that is emptied.
-    system.fs.files[file].source = file_source::HostFile{base::on_windows ? path : "/dev/full"};
+    const std::filesystem::path full = base::on_windows ? path : "/dev/full";
+    system.fs.files[file].source = file_source::HostFile{full, ArchiveId::save_data};
     CHECK(write(file, 8) == Words{0x08030082, 0xD960442C, 0, 0x8A, buffer});
-    CHECK(log.count("fs: writing ") == 2);
+    system.fs.files[file].source = file_source::HostFile{full, ArchiveId::sd_card};
+    CHECK(write(file, 8)[1] == (base::on_windows ? 0xD960442C : 0xC86044D2));
+    CHECK(log.count("fs: writing ") == 3);
 }
 
 TEST_CASE_FIXTURE(Files, "a directory hands out its entries in the order of their bytes") {

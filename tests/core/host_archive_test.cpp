@@ -16,17 +16,20 @@ namespace {
 using namespace fs_result;
 using namespace std::string_view_literals;
 
+constexpr ResultCode no_such_file{0xC8804470}, no_such_directory{0xC8804471}, file_exists{0xC82044B4},
+    directory_exists{0xC82044B9}, directory_not_empty{0xC92044F0};
+
 struct HostArchive : TempFolder {
-    const std::filesystem::path folder = path / "savedata" / "000400000077a100";
+    const HostFolder folder{path / "savedata" / "000400000077a100"};
 };
 
 } // namespace
 
 TEST_CASE_FIXTURE(HostArchive, "a title's path stays in its archive") {
-    CHECK(*host_archive_resolve(folder, "/a//b\\./c") == folder / "a" / "b" / "c");
-    CHECK(*host_archive_resolve(folder, "") == folder);
+    CHECK(*host_archive_resolve(folder.path, "/a//b\\./c") == folder.path / "a" / "b" / "c");
+    CHECK(*host_archive_resolve(folder.path, "") == folder.path);
     for (const auto name : {"a/../b"sv, "..\\x"sv, "..\0"sv})
-        CHECK(code_of(host_archive_resolve(folder, name)) == invalid_path);
+        CHECK(code_of(host_archive_resolve(folder.path, name)) == invalid_path);
 
     for (const char* name : {"c:", "a:stream", "CON", "nul.txt", "Aux .x", "com1", "LPT³.a", "conout$", "x.",
                              "x ", ".. ", "...", "a*", "a?", "\"", "<invalid>", "a|b", "a\tb"}) {
@@ -35,7 +38,7 @@ TEST_CASE_FIXTURE(HostArchive, "a title's path stays in its archive") {
         CHECK(code_of(host_archive_create_file(folder, name, 1)) ==
               (base::on_windows ? invalid_path : success));
     }
-    CHECK(base::path_exists(folder) != base::on_windows);
+    CHECK(base::path_exists(folder.path) != base::on_windows);
     for (const char* name : {"console", "com10", "com", ".hidden", " x", "a.con", "セーブ"}) {
         CHECK(is_plain_host_name(name, true));
         CHECK(host_archive_create_file(folder, name, 1));
@@ -51,17 +54,17 @@ TEST_CASE_FIXTURE(HostArchive, "an archive's folder comes into being with the fi
     CHECK(base::list_folder(path)->empty());
 
     SUBCASE("a file") {
-        CHECK(*base::size_of_file(*host_archive_open_file(folder, "x", true)) == 0);
+        CHECK(*base::size_of_file(host_archive_open_file(folder, "x", true)->path) == 0);
     }
     SUBCASE("the root") {
         CHECK(code_of(host_archive_create_dir(folder, "/")) == directory_exists);
     }
-    CHECK(read_format_info(folder) == FormatInfo{0x40000, 4, 8, true});
+    CHECK(read_format_info(folder.path) == FormatInfo{0x40000, 4, 8, true});
 
-    put_file(format_file_path(folder), "\1\0\0\0\2\0\0\0\3\0\0\0\7"sv);
-    CHECK(read_format_info(folder) == FormatInfo{1, 2, 3, true});
-    put_file(format_file_path(folder), "twelve bytes");
-    CHECK_FALSE(read_format_info(folder));
+    put_file(format_file_path(folder.path), "\1\0\0\0\2\0\0\0\3\0\0\0\7"sv);
+    CHECK(read_format_info(folder.path) == FormatInfo{1, 2, 3, true});
+    put_file(format_file_path(folder.path), "twelve bytes");
+    CHECK_FALSE(read_format_info(folder.path));
 }
 
 TEST_CASE_FIXTURE(HostArchive, "each refusal has its own result, and changes nothing") {
@@ -94,18 +97,18 @@ TEST_CASE_FIXTURE(HostArchive, "each refusal has its own result, and changes not
     }
 
     REQUIRE(host_archive_rename_dir(folder, "d", "e"));
-    CHECK(*base::read_file(*host_archive_open_file(folder, "e/f", true)) == std::vector<u8>(0x10000));
+    CHECK(*base::read_file(host_archive_open_file(folder, "e/f", true)->path) == std::vector<u8>(0x10000));
     REQUIRE(host_archive_delete_dir(folder, "e", true));
-    CHECK(*base::list_folder(folder) == std::vector{folder / "g"});
+    CHECK(*base::list_folder(folder.path) == std::vector{folder.path / "g"});
 }
 
 TEST_CASE_FIXTURE(HostArchive, "deleting does not follow a link out of the archive") {
     if (base::on_windows) return;
     put_file(*this / "outside/file", "kept");
     REQUIRE(host_archive_create_dir(folder, "d"));
-    std::filesystem::create_directory_symlink(*this / "outside", folder / "d" / "link");
+    std::filesystem::create_directory_symlink(*this / "outside", folder.path / "d" / "link");
     CHECK_FALSE(host_archive_open_dir(folder, "d")->at(0).is_directory);
-    CHECK(host_archive_format(folder, {}));
+    CHECK(host_archive_format(folder.path, {}));
     CHECK(base::is_file(*this / "outside/file"));
 }
 

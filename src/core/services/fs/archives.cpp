@@ -2,6 +2,7 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
+#include "core/services/fs/archive_rules.h"
 #include "core/services/fs/guest_path.h"
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
@@ -19,15 +20,6 @@ constexpr u32 block_size = 512;
 /// The shared extra data in which the console counts its play coins.
 constexpr u32 coin_archive = 0xF000000B;
 
-/// 0 where the path ends before the word does.
-u64 path_word(std::span<const u8> path, u32 index) {
-    return base::ByteReader(path).at<u32>(index * sizeof(u32));
-}
-
-u64 extra_data_id(std::span<const u8> path) {
-    return path_word(path, 1) | path_word(path, 2) << 32;
-}
-
 std::optional<NcchPath> read_ncch_path(std::span<const u8> path) {
     if (path.size() < 3 * sizeof(u32)) return std::nullopt;
     return NcchPath{path_word(path, 0) | path_word(path, 1) << 32,
@@ -38,17 +30,10 @@ Path own_savedata_dir(const System& system) {
     return savedata_dir(system.fs.user_dir, system.kernel.program_id);
 }
 
-std::optional<Path> archive_host_dir(const System& system, ArchiveId id, std::span<const u8> path) {
-    const Path& user_dir = system.fs.user_dir;
-    switch (id) {
-    case ArchiveId::save_data: return own_savedata_dir(system);
-    case ArchiveId::extra_data: return extdata_dir(user_dir, extra_data_id(path), false);
-    case ArchiveId::shared_extra_data: return extdata_dir(user_dir, extra_data_id(path), true);
-    case ArchiveId::system_save_data:
-        return system_save_dir(user_dir, path_word(path, 0) << 32 | path_word(path, 1));
-    case ArchiveId::sd_card: return sd_card_dir(user_dir);
-    default: return std::nullopt;
-    }
+std::optional<Path> archive_host_dir(const System& system, const ArchiveRules& rules,
+                                     std::span<const u8> path) {
+    if (!rules.folder) return std::nullopt;
+    return rules.folder(system.fs.user_dir, system.kernel.program_id, path);
 }
 
 /// A title that has such an archive open, or had in a loaded state, must not be told that there is none.
@@ -69,17 +54,14 @@ FsOutcome<> create_coin_archive(const Path& folder) {
     return {};
 }
 
-FsOutcome<> open_host_archive_root(const FsService& service, ArchiveId id, std::span<const u8> path,
-                                   const Path& folder) {
+FsOutcome<> open_host_archive_root(const FsService& service, const ArchiveRules& rules,
+                                   std::span<const u8> path, const Path& folder) {
     if (base::is_folder(folder)) return {};
-    if (id == ArchiveId::sd_card) {
-        (void)base::create_folders(folder);
-        return {};
-    }
-    if (id == ArchiveId::shared_extra_data && path_word(path, 1) == coin_archive)
+    if (rules.id == ArchiveId::shared_extra_data && path_word(path, 1) == coin_archive)
         return create_coin_archive(folder);
-    if (is_taken_for_granted(service, id)) return {};
-    return id == ArchiveId::extra_data ? fs_result::no_such_archive : fs_result::not_formatted;
+    if (rules.made_by_opening) (void)base::create_folders(folder);
+    if (rules.made_by_opening || is_taken_for_granted(service, rules.id)) return {};
+    return rules.not_made;
 }
 
 /// The size in blocks, the two counts, and three words on the flag.
@@ -90,31 +72,35 @@ FormatInfo requested_format(CommandBuffer request, u32 first_word) {
             .duplicate_data = bits(request[first_word + 5], 0, 8) != 0};
 }
 
-std::optional<FormatInfo> find_format_info(const System& system, ArchiveId id, std::span<const u8> path) {
-    const auto folder = archive_host_dir(system, id, path);
+std::optional<FormatInfo> find_format_info(const System& system, const ArchiveRules& rules,
+                                           std::span<const u8> path) {
+    const auto folder = archive_host_dir(system, rules, path);
     if (!folder) return std::nullopt;
     if (const auto stored = read_format_info(*folder)) return stored;
     // A save that the player copied in comes without its format file; the title would wipe an unformatted
     // one.
-    const bool was_copied_in = id == ArchiveId::save_data && !base::list_folder(*folder).value_or({}).empty();
-    if (was_copied_in || is_taken_for_granted(system.fs, id)) return default_format_info(*folder);
+    const bool was_copied_in =
+        rules.id == ArchiveId::save_data && !base::list_folder(*folder).value_or({}).empty();
+    if (was_copied_in || is_taken_for_granted(system.fs, rules.id)) return default_format_info(*folder);
     return std::nullopt;
 }
 
 } // namespace
 
 FsOutcome<OpenArchive> locate_archive(System& system, ArchiveId id, std::span<const u8> path) {
-    OpenArchive archive{.id = id, .root = archive_host_dir(system, id, path)};
-    if (archive.root) TRY(open_host_archive_root(system.fs, id, path, *archive.root));
+    const ArchiveRules* rules = find_archive_rules(id);
+    if (!rules) return fs_result::no_such_content;
+    OpenArchive archive{.id = rules->id, .root = archive_host_dir(system, *rules, path)};
+    if (archive.root) TRY(open_host_archive_root(system.fs, *rules, path, *archive.root));
     if (id == ArchiveId::ncch) archive.ncch_path = read_ncch_path(path);
     return archive;
 }
 
-FsOutcome<Path> find_archive(const FsService& service, u64 handle) {
+FsOutcome<HostFolder> find_archive(const FsService& service, u64 handle) {
     const auto found = service.archives.find(handle);
     if (found == service.archives.end()) return fs_result::unknown_handle;
     if (!found->second.root) return fs_result::unsupported;
-    return *found->second.root;
+    return HostFolder{*found->second.root, found->second.id};
 }
 
 namespace archive_command {
@@ -155,8 +141,9 @@ void format_save_data(System& system, CommandBuffer request) {
 
 void get_format_info(System& system, CommandBuffer request) {
     const u32 id = request[1];
-    const auto info =
-        find_format_info(system, ArchiveId{id}, read_archive_path(system.memory, request[3], request[5]));
+    const ArchiveRules* rules = find_archive_rules(ArchiveId{id});
+    const std::vector<u8> path = read_archive_path(system.memory, request[3], request[5]);
+    const auto info = rules ? find_format_info(system, *rules, path) : std::nullopt;
     if (info)
         return reply_words(request, {info->total_size, info->directories, info->files, info->duplicate_data});
     fs_log.debug("fs: format info of archive 0x{:08X}: not formatted", id);
@@ -165,7 +152,7 @@ void get_format_info(System& system, CommandBuffer request) {
 
 void create_extra_data(System& system, CommandBuffer request) {
     const std::vector<u8> description = read_archive_path(system.memory, 3 * sizeof(u32), request.address(1));
-    const Path folder = extdata_dir(system.fs.user_dir, extra_data_id(description), false);
+    const Path folder = extdata_dir(system.fs.user_dir, request.wide(2), false);
     const FsOutcome<> outcome =
         base::is_folder(folder)
             ? FsOutcome<>{}

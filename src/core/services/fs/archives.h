@@ -3,16 +3,18 @@
 
 #include <span>
 
+#include "core/services/fs/host_archive.h"
 #include "core/services/fs/results.h"
 #include "core/services/fs/service.h"
 
 namespace core {
 
-/// Fails for a host archive that the title has yet to format or create. It is not put into the table.
+/// Fails for an archive that is not here, or that the title has yet to format or create. It is not put into
+/// the table.
 FsOutcome<OpenArchive> locate_archive(System& system, ArchiveId id, std::span<const u8> path);
 
 /// The host folder of an open archive.
-FsOutcome<std::filesystem::path> find_archive(const FsService& service, u64 handle);
+FsOutcome<HostFolder> find_archive(const FsService& service, u64 handle);
 
 namespace archive_command {
 

@@ -59,7 +59,7 @@ struct Transfer {
     }
     u32 operator()(const HostFile& host) const {
         return through_buffer(
-            [&](u64 at, std::span<u8> piece) { return host_file_read_at(host.path, at, piece); });
+            [&](u64 at, std::span<u8> piece) { return host_file_read_at(host, at, piece); });
     }
     u32 operator()(const Layered& layered) const {
         return through_buffer(
@@ -130,7 +130,7 @@ FsOutcome<> write_from_guest(System& system, const HostFile& host, u64 offset, u
     std::vector<u8> bytes(size);
     write_back_drawn(system, source, size);
     system.memory.read_bytes(source, bytes);
-    return host_file_write_at(host.path, offset, bytes);
+    return host_file_write_at(host, offset, bytes);
 }
 
 /// What cannot be written at all takes no byte, and succeeds.
@@ -152,8 +152,7 @@ void get_size(System& system, CommandBuffer request) {
 
 void set_size(System& system, CommandBuffer request) {
     const HostFile* host = host_file_of(system.fs, request);
-    reply_result(request,
-                 host ? code_of(host_file_set_size(host->path, request.wide(1))) : fs_result::success);
+    reply_result(request, host ? code_of(host_file_set_size(*host, request.wide(1))) : fs_result::success);
 }
 
 void close_file(System& system, CommandBuffer request) {

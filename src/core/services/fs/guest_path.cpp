@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/bytes.h"
 #include "base/text.h"
 #include "core/services/fs/host_paths.h"
 #include "memory/memory.h"
@@ -49,6 +50,10 @@ std::string read_fs_path(memory::Memory& memory, GuestPath path) {
 std::vector<u8> read_archive_path(memory::Memory& memory, u32 size, u32 address) {
     constexpr u32 longest = 1024;
     return first_bytes(memory, address, size, longest);
+}
+
+u64 path_word(std::span<const u8> path, u32 index) {
+    return base::ByteReader(path).at<u32>(index * sizeof(u32));
 }
 
 std::string byte_list_text(std::span<const u8> bytes) {

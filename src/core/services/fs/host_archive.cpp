@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "core/services/fs/archive_rules.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
 
@@ -15,6 +16,7 @@ namespace {
 using Path = std::filesystem::path;
 using base::is_folder;
 using base::path_exists;
+using file_source::HostFile;
 
 ResultCode log_host_error(const Path& path, const base::Error& error) {
     host_archive_log.error("fs: host filesystem error: {}",
@@ -22,9 +24,19 @@ ResultCode log_host_error(const Path& path, const base::Error& error) {
     return fs_result::host_failure;
 }
 
-FsOutcome<> on_host(const Path& path, const base::Result<void>& result) {
-    if (!result) return log_host_error(path, result.error());
-    return {};
+FsOutcome<> on_host(const Path& path, const base::Result<void>& result,
+                    ResultCode if_disk_full = fs_result::host_failure) {
+    if (result) return {};
+    const ResultCode failure = log_host_error(path, result.error());
+    return base::is_disk_full(result.error()) ? if_disk_full : failure;
+}
+
+const EntryResults& results_in(ArchiveId archive) {
+    return find_archive_rules(archive)->entries;
+}
+
+FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
+    return host_archive_resolve(folder.path, path, find_archive_rules(folder.archive)->ignores_case);
 }
 
 base::Result<void> write_format_file(const Path& folder, const FormatInfo& info) {
@@ -45,14 +57,22 @@ void ensure_parent_of(const Path& file) {
 }
 
 /// Whether something new can be put at `target`.
-FsOutcome<> prepare_place(const Path& folder, const Path& target) {
-    ensure_archive_dir(folder);
-    if (!is_folder(target.parent_path())) return fs_result::no_such_directory;
+FsOutcome<> prepare_place(const HostFolder& folder, const Path& target) {
+    ensure_archive_dir(folder.path);
+    if (!is_folder(target.parent_path())) return results_in(folder.archive).no_such_directory;
     return {};
 }
 
-bool is_openable(const Path& path) {
-    return path_exists(path) && !is_folder(path);
+FsOutcome<> require_file(const HostFolder& folder, const Path& target) {
+    if (!path_exists(target)) return results_in(folder.archive).no_such_file;
+    if (is_folder(target)) return results_in(folder.archive).not_a_file;
+    return {};
+}
+
+FsOutcome<> require_directory(const HostFolder& folder, const Path& target) {
+    if (!path_exists(target)) return results_in(folder.archive).no_such_directory;
+    if (!is_folder(target)) return results_in(folder.archive).not_a_directory;
+    return {};
 }
 
 /// A link never counts as a directory, so that a title which walks a tree comes to an end.
@@ -102,52 +122,54 @@ FsOutcome<> host_archive_delete(const Path& folder) {
     return {};
 }
 
-FsOutcome<Path> host_archive_open_file(const Path& folder, std::string_view path, bool create) {
-    auto target = host_archive_resolve(folder, path);
-    if (!target || is_openable(*target)) return target;
-    if (is_folder(*target) && *target != folder) return fs_result::unsupported;
+FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string_view path, bool create) {
+    const EntryResults& results = results_in(folder.archive);
+    const auto target = resolve(folder, path);
+    TRY(target);
+    const HostFile file{*target, folder.archive};
+    if (path_exists(*target) && !is_folder(*target)) return file;
+    if (is_folder(*target) && *target != folder.path) return results.opened_directory;
     if (!create) {
         const Path parent = target->parent_path();
-        return parent == folder || is_folder(parent) ? fs_result::no_such_file : fs_result::no_such_directory;
+        return parent == folder.path || is_folder(parent) ? results.no_such_file : results.no_such_directory;
     }
     TRY(prepare_place(folder, *target));
-    TRY(on_host(*target, base::write_file(*target, "")));
-    return target;
+    TRY(on_host(*target, base::write_file(*target, ""), results.disk_full));
+    return file;
 }
 
-FsOutcome<> host_archive_create_file(const Path& folder, std::string_view path, u64 size) {
-    const auto target = host_archive_resolve(folder, path);
+FsOutcome<> host_archive_create_file(const HostFolder& folder, std::string_view path, u64 size) {
+    const auto target = resolve(folder, path);
     TRY(target);
-    if (path_exists(*target)) return fs_result::file_exists;
+    if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
-    return on_host(*target, base::set_file_size(*target, size));
+    return host_file_set_size({*target, folder.archive}, size);
 }
 
-FsOutcome<> host_archive_delete_file(const Path& folder, std::string_view path) {
-    const auto target = host_archive_resolve(folder, path);
+FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view path) {
+    const auto target = resolve(folder, path);
     TRY(target);
-    if (!is_openable(*target)) return fs_result::no_such_file;
+    TRY(require_file(folder, *target));
     return on_host(*target, base::remove_tree(*target));
 }
 
-FsOutcome<> host_archive_rename_file(const Path& folder, std::string_view from, std::string_view to) {
-    const auto source = host_archive_resolve(folder, from);
-    const auto target = host_archive_resolve(folder, to);
+FsOutcome<> host_archive_rename_file(const HostFolder& folder, std::string_view from, std::string_view to) {
+    const auto source = resolve(folder, from);
+    const auto target = resolve(folder, to);
     if (!source || !target) return fs_result::invalid_path;
-    if (!is_openable(*source)) return fs_result::no_such_file;
-    if (path_exists(*target)) return fs_result::file_exists;
+    TRY(require_file(folder, *source));
+    if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
     return on_host(*target, base::rename_file(*source, *target));
 }
 
-FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const Path& folder, std::string_view path) {
-    const auto target = host_archive_resolve(folder, path);
+FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const HostFolder& folder,
+                                                             std::string_view path) {
+    const auto target = resolve(folder, path);
     TRY(target);
     std::vector<DirectoryEntry> entries;
-    if (!is_folder(*target)) {
-        if (*target != folder) return fs_result::no_such_directory;
-        return entries;
-    }
+    if (*target == folder.path && !is_folder(*target)) return entries;
+    TRY(require_directory(folder, *target));
 
     const auto children = base::list_folder(*target);
     if (!children) return log_host_error(*target, children.error());
@@ -157,53 +179,58 @@ FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const Path& folder,
     return entries;
 }
 
-FsOutcome<> host_archive_create_dir(const Path& folder, std::string_view path) {
-    const auto target = host_archive_resolve(folder, path);
+FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view path) {
+    const EntryResults& results = results_in(folder.archive);
+    const auto target = resolve(folder, path);
     TRY(target);
-    if (*target == folder) ensure_archive_dir(folder);
-    if (*target == folder || path_exists(*target)) return fs_result::directory_exists;
+    if (*target == folder.path) ensure_archive_dir(folder.path);
+    if (*target == folder.path || path_exists(*target)) return results.directory_exists;
     TRY(prepare_place(folder, *target));
-    return on_host(*target, base::create_folders(*target));
+    return on_host(*target, base::create_folders(*target), results.disk_full);
 }
 
-FsOutcome<> host_archive_delete_dir(const Path& folder, std::string_view path, bool recursive) {
-    const auto target = host_archive_resolve(folder, path);
+FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view path, bool recursive) {
+    const EntryResults& results = results_in(folder.archive);
+    const auto target = resolve(folder, path);
     TRY(target);
-    if (!is_folder(*target) || *target == folder) return fs_result::no_such_directory;
+    if (*target == folder.path) return results.not_a_directory;
+    TRY(require_directory(folder, *target));
     if (!recursive) {
         const auto children = base::list_folder(*target);
         if (!children) return log_host_error(*target, children.error());
-        if (!children->empty()) return fs_result::directory_not_empty;
+        if (!children->empty()) return results.directory_not_empty;
     }
     return on_host(*target, base::remove_tree(*target));
 }
 
-FsOutcome<> host_archive_rename_dir(const Path& folder, std::string_view from, std::string_view to) {
-    const auto source = host_archive_resolve(folder, from);
-    const auto target = host_archive_resolve(folder, to);
+FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view from, std::string_view to) {
+    const EntryResults& results = results_in(folder.archive);
+    const auto source = resolve(folder, from);
+    const auto target = resolve(folder, to);
     if (!source || !target) return fs_result::invalid_path;
-    if (!is_folder(*source)) return fs_result::no_such_directory;
-    if (path_exists(*target)) return fs_result::directory_exists;
+    TRY(require_directory(folder, *source));
+    if (path_exists(*target)) return results.directory_exists;
+    if (!is_folder(target->parent_path())) return results.no_place_to_move_to;
     return on_host(*target, base::rename_file(*source, *target));
 }
 
-size_t host_file_read_at(const Path& file, u64 offset, std::span<u8> destination) {
-    const auto opened = base::open_file(file, "rb");
+size_t host_file_read_at(const HostFile& file, u64 offset, std::span<u8> destination) {
+    const auto opened = base::open_file(file.path, "rb");
     if (!opened || destination.empty() || !base::seek_file(opened->get(), offset)) return 0;
     return std::fread(destination.data(), 1, destination.size(), opened->get());
 }
 
-FsOutcome<> host_file_write_at(const Path& file, u64 offset, std::span<const u8> bytes) {
-    ensure_parent_of(file);
-    const auto written = base::write_file_at(file, offset, bytes);
+FsOutcome<> host_file_write_at(const HostFile& file, u64 offset, std::span<const u8> bytes) {
+    ensure_parent_of(file.path);
+    const auto written = base::write_file_at(file.path, offset, bytes);
     if (written) return {};
-    host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file), written.error());
-    return fs_result::host_failure;
+    host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file.path), written.error());
+    return base::is_disk_full(written.error()) ? results_in(file.archive).disk_full : fs_result::host_failure;
 }
 
-FsOutcome<> host_file_set_size(const Path& file, u64 size) {
-    ensure_parent_of(file);
-    return on_host(file, base::set_file_size(file, size));
+FsOutcome<> host_file_set_size(const HostFile& file, u64 size) {
+    ensure_parent_of(file.path);
+    return on_host(file.path, base::set_file_size(file.path, size), results_in(file.archive).disk_full);
 }
 
 } // namespace core

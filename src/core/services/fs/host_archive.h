@@ -1,4 +1,4 @@
-// An archive that is a folder of the host: `folder`, in which the title's `path` names something. Nothing is
+// An archive that is a folder of the host, in which the title's `path` names something. Nothing is
 // remembered between two calls, so other programs may change the folder at any time. It comes into being with
 // the first thing that is made in it.
 #pragma once
@@ -12,6 +12,12 @@
 #include "core/services/fs/service.h"
 
 namespace core {
+
+struct HostFolder {
+    std::filesystem::path path;
+    /// Whose rules hold in it.
+    ArchiveId archive = ArchiveId::save_data;
+};
 
 /// What the title formatted an archive with. It can ask for that again; no limit is enforced.
 struct FormatInfo {
@@ -33,26 +39,21 @@ std::optional<FormatInfo> read_format_info(const std::filesystem::path& folder);
 FsOutcome<> host_archive_format(const std::filesystem::path& folder, const FormatInfo& info);
 FsOutcome<> host_archive_delete(const std::filesystem::path& folder);
 
-/// Gives the file's host path.
-FsOutcome<std::filesystem::path> host_archive_open_file(const std::filesystem::path& folder,
-                                                        std::string_view path, bool create);
-FsOutcome<> host_archive_create_file(const std::filesystem::path& folder, std::string_view path, u64 size);
-FsOutcome<> host_archive_delete_file(const std::filesystem::path& folder, std::string_view path);
-FsOutcome<> host_archive_rename_file(const std::filesystem::path& folder, std::string_view from,
-                                     std::string_view to);
+FsOutcome<file_source::HostFile> host_archive_open_file(const HostFolder& folder, std::string_view path,
+                                                        bool create);
+FsOutcome<> host_archive_create_file(const HostFolder& folder, std::string_view path, u64 size);
+FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view path);
+FsOutcome<> host_archive_rename_file(const HostFolder& folder, std::string_view from, std::string_view to);
 
-FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const std::filesystem::path& folder,
-                                                             std::string_view path);
-FsOutcome<> host_archive_create_dir(const std::filesystem::path& folder, std::string_view path);
-FsOutcome<> host_archive_delete_dir(const std::filesystem::path& folder, std::string_view path,
-                                    bool recursive);
-FsOutcome<> host_archive_rename_dir(const std::filesystem::path& folder, std::string_view from,
-                                    std::string_view to);
+FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const HostFolder& folder, std::string_view path);
+FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view path);
+FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view path, bool recursive);
+FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view from, std::string_view to);
 
-/// The three below take the host path of an open file. A read never fails: it is short.
-size_t host_file_read_at(const std::filesystem::path& file, u64 offset, std::span<u8> destination);
+/// A read never fails: it is short.
+size_t host_file_read_at(const file_source::HostFile& file, u64 offset, std::span<u8> destination);
 /// These two make the file again, with its folders, when it was deleted while open.
-FsOutcome<> host_file_write_at(const std::filesystem::path& file, u64 offset, std::span<const u8> bytes);
-FsOutcome<> host_file_set_size(const std::filesystem::path& file, u64 size);
+FsOutcome<> host_file_write_at(const file_source::HostFile& file, u64 offset, std::span<const u8> bytes);
+FsOutcome<> host_file_set_size(const file_source::HostFile& file, u64 size);
 
 } // namespace core

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/files.h"
 #include "base/text.h"
 
 namespace core {
@@ -55,6 +56,31 @@ std::optional<Path> append_plain_names(Path folder, std::span<const std::string>
         folder /= base::text_to_path(name);
     }
     return folder;
+}
+
+/// The first in byte order that has the name but for the case of ASCII letters.
+std::optional<Path> find_in_any_case(const Path& folder, std::string_view name) {
+    std::optional<Path> found;
+    std::error_code code;
+    for (std::filesystem::directory_iterator at(folder, code), end; !code && at != end; at.increment(code)) {
+        const Path& entry = at->path();
+        if (base::equal_ignoring_ascii_case(base::path_to_text(entry.filename()), name) &&
+            (!found || entry < *found))
+            found = entry;
+    }
+    return found;
+}
+
+/// What is missing to the end keeps the names as they are.
+Path append_in_any_case(Path folder, std::span<const std::string> names) {
+    for (; !names.empty(); names = names.subspan(1)) {
+        Path plain = folder / base::text_to_path(names.front());
+        const auto entry =
+            base::path_exists(plain) ? std::move(plain) : find_in_any_case(folder, names.front());
+        if (!entry) break;
+        folder = *entry;
+    }
+    return *append_plain_names(std::move(folder), names);
 }
 
 bool is_named(const Elements& elements, size_t index, std::string_view name) {
@@ -145,11 +171,13 @@ bool is_plain_host_name(std::string_view name, bool on_windows) {
            std::ranges::none_of(name, is_special_on_windows) && !is_device_name(name);
 }
 
-FsOutcome<Path> host_archive_resolve(const Path& folder, std::string_view path) {
+FsOutcome<Path> host_archive_resolve(const Path& folder, std::string_view path, bool ignores_case) {
     if (path.size() > max_path_length) return fs_result::invalid_path;
-    if (auto resolved = append_plain_names(folder, split_elements(std::string(path))))
-        return std::move(*resolved);
-    return fs_result::invalid_path;
+    const Elements names = split_elements(std::string(path));
+    auto plain = append_plain_names(folder, names);
+    if (!plain) return fs_result::invalid_path;
+    if (!ignores_case || base::path_exists(*plain)) return std::move(*plain);
+    return append_in_any_case(folder, names);
 }
 
 std::optional<ArchivePlace> rebase_host_path(const Path& saved, const Path& user_dir, u64 program_id) {

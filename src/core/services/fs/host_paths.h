@@ -27,9 +27,10 @@ std::filesystem::path format_file_path(const std::filesystem::path& folder);
 /// wildcards and devices, and drops dots and spaces at the end.
 bool is_plain_host_name(std::string_view name, bool on_windows = base::on_windows);
 
-/// Both kinds of slash separate. The empty path is the folder itself.
+/// Both kinds of slash separate. The empty path is the folder itself. With `ignores_case`, a name that is
+/// missing is that of the entry which differs only in the case of ASCII letters.
 FsOutcome<std::filesystem::path> host_archive_resolve(const std::filesystem::path& folder,
-                                                      std::string_view path);
+                                                      std::string_view path, bool ignores_case = false);
 
 /// A place in one of the archives that the running title could have opened.
 struct ArchivePlace {

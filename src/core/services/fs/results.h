@@ -1,4 +1,5 @@
-// What the file-system service answers when it cannot do as asked.
+// What the file-system service answers when it cannot do as asked. For a file or directory that is missing or
+// in the way, each archive has codes of its own (archive_rules.h).
 #pragma once
 
 #include "base/result.h"
@@ -14,14 +15,10 @@ inline constexpr ResultCode unknown_handle{0xC8A0445A};
 inline constexpr ResultCode invalid_path{0xE0E046BE};
 /// Changing what is read-only, or opening a directory as a file.
 inline constexpr ResultCode unsupported{0xE0C04702};
-inline constexpr ResultCode no_such_file{0xC8804470};
-inline constexpr ResultCode no_such_directory{0xC8804471};
+/// An archive that is not here, or content that is in none.
 inline constexpr ResultCode no_such_content{0xC8804478};
 inline constexpr ResultCode no_such_archive{0xC8A04478};
 inline constexpr ResultCode not_formatted{0xC8A04554};
-inline constexpr ResultCode file_exists{0xC82044B4};
-inline constexpr ResultCode directory_exists{0xC82044B9};
-inline constexpr ResultCode directory_not_empty{0xC92044F0};
 /// The reason is in the log.
 inline constexpr ResultCode host_failure{0xD960442C};
 

@@ -36,7 +36,8 @@ bool FsService::rebind_user_dir(u64 program_id) {
         auto* host = std::get_if<file_source::HostFile>(&file.source);
         if (!host) continue;
         const auto place = rebase_host_path(host->path, user_dir, program_id);
-        host->path = place && place->is_inside ? place->path : "";
+        *host = place && place->is_inside ? file_source::HostFile{place->path, place->archive}
+                                          : file_source::HostFile{};
         all_placed &= !host->path.empty();
     }
     return all_placed;

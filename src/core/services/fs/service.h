@@ -20,7 +20,6 @@ struct LayeredRomFs;
 
 namespace core {
 
-/// Any other id opens too, as an archive without files.
 enum class ArchiveId : u32 {
     self_ncch = 3,
     save_data = 4,
@@ -28,6 +27,8 @@ enum class ArchiveId : u32 {
     shared_extra_data = 7,
     system_save_data = 8,
     sd_card = 9,
+    /// Opens as `sd_card`.
+    sd_card_for_writing = 10,
     ncch = 0x2345678A,
 };
 
@@ -58,6 +59,8 @@ struct ImageRange {
 struct HostFile {
     /// Empty for a file that a loaded state named and that has no place here: it never opens.
     std::filesystem::path path;
+    /// Not saved, since the path tells it.
+    ArchiveId archive = ArchiveId::save_data;
 };
 
 struct Owned {

@@ -13,8 +13,6 @@ namespace core {
 
 namespace {
 
-using Path = std::filesystem::path;
-
 /// A path's type and size are neighbours; its address stands among the translate words.
 GuestPath path_in(CommandBuffer request, u32 type_word, u32 address_word) {
     return {PathType{request[type_word]}, request[type_word + 1], request[address_word]};
@@ -27,23 +25,24 @@ std::string path_text(CommandBuffer request, u32 type_word, u32 address_word) {
 /// Runs an operation of host_archive.h on the folder of an open archive.
 template <class Operation, class... Arguments>
 auto in_archive(const FsService& service, u64 handle, Operation operation, const Arguments&... arguments)
-    -> std::invoke_result_t<Operation, Path, Arguments...> {
+    -> std::invoke_result_t<Operation, HostFolder, Arguments...> {
     const auto folder = find_archive(service, handle);
     TRY(folder);
     return operation(*folder, arguments...);
 }
 
-FsOutcome<OpenFile> open_host_file(memory::Memory& memory, const Path& folder, GuestPath path, u32 flags) {
+FsOutcome<OpenFile> open_host_file(memory::Memory& memory, const HostFolder& folder, GuestPath path,
+                                   u32 flags) {
     constexpr u32 create_flag = 4;
     std::string text = read_fs_path(memory, path);
     auto file = host_archive_open_file(folder, text, (flags & create_flag) != 0);
     fs_log.debug("fs: open '{}' (flags 0x{:X}) -> {}", text, flags, outcome_text(file));
     TRY(file);
-    return OpenFile{std::move(text), file_source::HostFile{std::move(*file)}};
+    return OpenFile{std::move(text), std::move(*file)};
 }
 
 FsOutcome<OpenFile> open_in(System& system, const OpenArchive& archive, GuestPath path, u32 flags) {
-    if (archive.root) return open_host_file(system.memory, *archive.root, path, flags);
+    if (archive.root) return open_host_file(system.memory, {*archive.root, archive.id}, path, flags);
     if (auto file = open_rom_archive(system, archive, path)) return std::move(*file);
     return fs_result::no_such_content;
 }
