@@ -12,6 +12,22 @@ namespace {
 /// The part of a title that a path names.
 enum class SelfNcchPath : u32 { romfs = 0, code = 1, exefs = 2, update_romfs = 5 };
 
+struct TitlePart {
+    SelfNcchPath path{};
+    /// Of a file in the ExeFS, such as "icon".
+    std::string name = ".code";
+};
+
+/// The part that the words of a file's path name from `first` on.
+TitlePart read_part(memory::Memory& memory, GuestPath path, u32 first) {
+    constexpr u32 name_length = 8;
+    TitlePart part{SelfNcchPath{read_word(memory, path.address, first)}};
+    if (part.path != SelfNcchPath::exefs || !path.has_words(first + 3)) return part;
+    std::string name = memory.read_cstring(path.address + (first + 1) * sizeof(u32), name_length);
+    if (!name.empty()) part.name = std::move(name);
+    return part;
+}
+
 struct NandArchive {
     u64 program_id;
     std::string_view name;
@@ -58,23 +74,23 @@ std::optional<OpenFile> open_romfs(const fs::Ncch& partition, std::string_view n
     return opened(size, file_source::ImageRange{partition.image, start, size});
 }
 
-std::optional<OpenFile> open_code(const fs::Ncch& game) {
-    const auto code = game.exefs_section(".code");
-    if (!code) return std::nullopt;
-    return OpenFile{"exefs:/.code", file_source::Owned{{code->begin(), code->end()}}};
+std::optional<OpenFile> open_exefs_file(const fs::Ncch& game, const std::string& name) {
+    const auto file = game.exefs_section(name);
+    if (!file) return std::nullopt;
+    return OpenFile{"exefs:/" + name, file_source::Owned{{file->begin(), file->end()}}};
 }
 
-std::optional<OpenFile> open_self_ncch(const LoadedTitle& title, SelfNcchPath path) {
+std::optional<OpenFile> open_self_ncch(const LoadedTitle& title, const TitlePart& part) {
     if (!title.game) return std::nullopt;
     const fs::Ncch& game = *title.game;
-    switch (path) {
+    switch (part.path) {
     case SelfNcchPath::romfs: return open_romfs(game, "romfs:/");
     case SelfNcchPath::code:
-    case SelfNcchPath::exefs: return open_code(game);
+    case SelfNcchPath::exefs: return open_exefs_file(game, part.name);
     case SelfNcchPath::update_romfs:
         return game.update ? open_romfs(*game.update, "patch:/") : open_romfs(game, "romfs:/");
     }
-    fs_log.warn("fs: SelfNCCH path type {} is not implemented", static_cast<u32>(path));
+    fs_log.warn("fs: SelfNCCH path type {} is not implemented", static_cast<u32>(part.path));
     return std::nullopt;
 }
 
@@ -97,30 +113,31 @@ std::optional<OpenFile> open_dlc_content(const DlcTitle& dlc, u16 content, SelfN
 
 /// The game and its update count as installed too.
 std::optional<OpenFile> open_dlc_file(const LoadedTitle& title, u64 program_id, u16 content,
-                                      SelfNcchPath path) {
+                                      const TitlePart& part) {
     if (!title.game) return std::nullopt;
     const fs::Ncch& game = *title.game;
-    if (program_id == game.header.program_id) return open_self_ncch(title, path);
+    if (program_id == game.header.program_id) return open_self_ncch(title, part);
     if (game.update && program_id == game.update->header.program_id)
-        return open_self_ncch(title, path == SelfNcchPath::romfs ? SelfNcchPath::update_romfs : path);
+        return open_self_ncch(title, part.path == SelfNcchPath::romfs ? TitlePart{SelfNcchPath::update_romfs}
+                                                                      : part);
     for (const DlcTitle& dlc : title.dlc)
-        if (dlc.cia.title_id == program_id) return open_dlc_content(dlc, content, path);
+        if (dlc.cia.title_id == program_id) return open_dlc_content(dlc, content, part.path);
     fs_log.warn("fs: {:016X} is not on the SD card", program_id);
     return std::nullopt;
 }
 
-std::optional<OpenFile> open_ncch_file(System& system, NcchPath archive, u32 path_address) {
-    const u32 access = read_word(system.memory, path_address, 0);
-    const auto content = static_cast<u16>(read_word(system.memory, path_address, 1));
-    const SelfNcchPath path{read_word(system.memory, path_address, 2)};
+std::optional<OpenFile> open_ncch_file(System& system, NcchPath archive, GuestPath path) {
+    const u32 access = read_word(system.memory, path.address, 0);
+    const auto content = static_cast<u16>(read_word(system.memory, path.address, 1));
+    const TitlePart part = read_part(system.memory, path, 2);
     if (access != 0) {
         fs_log.warn("fs: NCCH archive access type {} is not implemented", access);
         return std::nullopt;
     }
     switch (archive.media_type) {
     case MediaType::nand: return open_nand_archive(system.config, archive.program_id);
-    case MediaType::sd_card: return open_dlc_file(system.title, archive.program_id, content, path);
-    case MediaType::game_card: return open_self_ncch(system.title, path);
+    case MediaType::sd_card: return open_dlc_file(system.title, archive.program_id, content, part);
+    case MediaType::game_card: return open_self_ncch(system.title, part);
     }
     fs_log.warn("fs: NCCH archive media type {} is not implemented ({:016X})",
                 static_cast<u32>(archive.media_type), archive.program_id);
@@ -131,11 +148,11 @@ std::optional<OpenFile> open_ncch_file(System& system, NcchPath archive, u32 pat
 
 std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& archive, GuestPath path) {
     if (archive.id == ArchiveId::self_ncch) {
-        const u32 part = path.has_words(1) ? bus_read32(system.memory, path.address) : 0;
-        return open_self_ncch(system.title, SelfNcchPath{part});
+        return open_self_ncch(system.title,
+                              path.has_words(1) ? read_part(system.memory, path, 0) : TitlePart{});
     }
     if (archive.id == ArchiveId::ncch && path.has_words(3))
-        return open_ncch_file(system, archive.ncch_path.value_or(NcchPath{}), path.address);
+        return open_ncch_file(system, archive.ncch_path.value_or(NcchPath{}), path);
     fs_log.warn("fs: unknown archive 0x{:08X}", static_cast<u32>(archive.id));
     return std::nullopt;
 }
