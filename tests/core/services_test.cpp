@@ -251,6 +251,7 @@ TEST_CASE("the C-stick's ring names the entry just written") {
 
 TEST_CASE("the application manager lists add-on content") {
     BareConsole console;
+    console.system.title.dlc.push_back({fs::Cia{{}, dlc_id, 0x400}});
     console.system.title.dlc.push_back({fs::Cia{{{.present = true, .size = 5, .id = 7, .index = 0, .type = 1},
                                                  {.present = false, .size = 6, .id = 8, .index = 3}},
                                                 dlc_id,
@@ -258,6 +259,8 @@ TEST_CASE("the application manager lists add-on content") {
     constexpr u32 low = dlc_id & UINT32_MAX, high = dlc_id >> 32;
     CHECK(console.request("am:app", {0x100100C0, 0, low, high}) == Words{0x10010080, 0, 2});
     CHECK(console.request("am:app", {0x100100C0, 0, low + 1, high}) == Words{0x10010040, 0xD8A083FA});
+    CHECK(console.request("am:app", {0x10060080, low, high}) == Words{0x10060080, 0, 1});
+    CHECK(console.request("am:app", {0x10060080, low + 1, high}) == Words{0x10060040, 0xD8A083FA});
     CHECK(console.request("am:app", {0x10030142, UINT32_MAX, 0, low, high, 0, 0, buffer}) ==
           Words{0x10030080, 0, 2});
     CHECK(console.read_words(buffer, 12) == Words{0x10000, 7, 5, 0, 3, 0, 3, 8, 6, 0, 2, 0});

@@ -67,6 +67,15 @@ u64 end_of_contents(const fs::Cia& cia) {
 
 } // namespace
 
+const DlcTitle* LoadedTitle::find_dlc(u64 title_id) const {
+    const DlcTitle* newest = nullptr;
+    for (const DlcTitle& each : dlc) {
+        const bool is_newer = !newest || each.cia.title_version > newest->cia.title_version;
+        if (each.cia.title_id == title_id && is_newer) newest = &each;
+    }
+    return newest;
+}
+
 void warn_if_cut_short(const fs::Ncch& partition) {
     const fs::NcchArea& last = partition.romfs ? partition.header.romfs : partition.header.exefs;
     warn_if_shorter(*partition.image, partition.offset + last.offset + last.size);

@@ -34,6 +34,9 @@ struct DlcTitle {
 };
 
 struct LoadedTitle {
+    /// Of several archives with the same content, the newest. Null when there is none.
+    const DlcTitle* find_dlc(u64 title_id) const;
+
     /// With its update and its mods' overlay. Absent until boot is over.
     std::optional<fs::Ncch> game;
     std::vector<DlcTitle> dlc;

@@ -44,9 +44,8 @@ ContentInfo describe(const fs::ContentChunk& content) {
 }
 
 const fs::Cia* find_dlc(const System& system, u64 program_id) {
-    for (const DlcTitle& dlc : system.title.dlc)
-        if (dlc.cia.title_id == program_id) return &dlc.cia;
-    return nullptr;
+    const DlcTitle* dlc = system.title.find_dlc(program_id);
+    return dlc ? &dlc->cia : nullptr;
 }
 
 std::optional<u16> dlc_version(const System& system, u64 program_id) {
@@ -104,6 +103,11 @@ template <auto version_of> void get_title_infos(System& system, CommandBuffer re
 }
 
 /// Add-on content has exactly one ticket.
+void count_tickets(System& system, CommandBuffer request) {
+    if (!find_dlc(system, request.wide(1))) return reply_result(request, no_such_title);
+    reply_words(request, {1});
+}
+
 void list_tickets(System& system, CommandBuffer request) {
     const fs::Cia* dlc = find_dlc(system, request.wide(2));
     const bool listed = dlc && request[1] != 0 && request[4] == 0;
@@ -117,7 +121,7 @@ constexpr Command commands[] = {
     {0x1002, "FindDLCContentInfos",      find_contents},
     {0x1003, "ListDLCContentInfos",      list_contents},
     {0x1005, "GetDLCTitleInfos",         get_title_infos<dlc_version>},
-    {0x1006, "GetNumDataTitleTickets",   refuse<no_such_title>},
+    {0x1006, "GetNumDataTitleTickets",   count_tickets},
     {0x1007, "ListDataTitleTicketInfos", list_tickets},
     {0x1009, "IsDataTitleInUse",         refuse<no_such_title>},
     {0x100D, "GetPatchTitleInfos",       get_title_infos<update_version>},

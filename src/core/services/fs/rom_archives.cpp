@@ -120,8 +120,7 @@ std::optional<OpenFile> open_dlc_file(const LoadedTitle& title, u64 program_id, 
     if (game.update && program_id == game.update->header.program_id)
         return open_self_ncch(title, part.path == SelfNcchPath::romfs ? TitlePart{SelfNcchPath::update_romfs}
                                                                       : part);
-    for (const DlcTitle& dlc : title.dlc)
-        if (dlc.cia.title_id == program_id) return open_dlc_content(dlc, content, part.path);
+    if (const DlcTitle* dlc = title.find_dlc(program_id)) return open_dlc_content(*dlc, content, part.path);
     fs_log.warn("fs: {:016X} is not on the SD card", program_id);
     return std::nullopt;
 }
