@@ -184,6 +184,15 @@ TEST_CASE_FIXTURE(Files, "archives that are not here do not open") {
     }
 }
 
+TEST_CASE_FIXTURE(Files,
+                  "a title that asks when a file changed finds an answer, and older commands are refused") {
+    write_words(buffer, {1, 2, 3});
+    CHECK(user({0x080D0144, 1, 0, 1, 4, 8, 0x4A, file_path, 0x8C, buffer}) ==
+          Words{0x080D0044, 0, 0x4A, file_path, 0x8C, buffer});
+    CHECK(read_words(buffer, 3) == Words{0, 0, 3});
+    for (const u32 command : {0x0830, 0x0835}) CHECK(user({command << 16})[1] == 0xE0C04702);
+}
+
 TEST_CASE_FIXTURE(Files, "the SD card does not mind upper and lower case, and save data does") {
     put_file(in_user_dir("sdmc/music/SONG.OGG"), "song");
     put_file(in_user_dir("savedata/00000000000000AB/file"), "");

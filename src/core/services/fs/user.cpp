@@ -107,8 +107,14 @@ void open_directory(System& system, CommandBuffer request) {
     reply_handle(request, new_directory_session(system.kernel, id));
 }
 
-/// Titles commit their save data with this; here every write is stored at once.
+/// Titles commit their save data with this; here every write is stored at once. They also ask when a file was
+/// changed, and are told the same of all: a title must run alike whatever the computer's clock says.
 void control_archive(System&, CommandBuffer request) {
+    constexpr u32 get_time_of_change = 1;
+    constexpr std::array<u8, sizeof(u64)> start_of_2000{};
+    if (request[3] == get_time_of_change)
+        request.memory.write_bytes(request[9],
+                                   std::span(start_of_2000).first(std::min<size_t>(request[5], sizeof(u64))));
     reply(request, fs_result::success, {}, {request[6], request[7], request[8], request[9]});
 }
 
@@ -156,6 +162,8 @@ constexpr Command commands[] = {
     {0x0817, "", answer<true>},
     {0x0818, "", answer<true>},
     {0x0821, "", answer<true>},
+    {0x0830, "", refuse<fs_result::unsupported>},
+    {0x0835, "", refuse<fs_result::unsupported>},
     {0x083D, "", answer<true>},
     {0x0840, "", acknowledge},
     {0x0849, "", medium_size},
