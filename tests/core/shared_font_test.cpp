@@ -1,3 +1,5 @@
+#include <set>
+
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
@@ -132,6 +134,22 @@ TEST_CASE("the stand-in draws Latin and Japanese from the computer's font") {
     CHECK(inked_rows('H').back() <= 19);
     CHECK(inked_rows(' ').empty());
     title.keep_line("font_stand_in", u"Héllo, jumpy façade! こんにちは、世界。カタカナ ①→");
+}
+
+TEST_CASE("the signs of the console's buttons are discs with a letter cut out") {
+    const TempFolder windows;
+    const ScopedVariable folder("WINDIR", base::path_to_text(windows.path));
+    Typesetter title(build_cfnt_image(0, build_best_font()));
+    std::set<std::vector<std::string>> shapes;
+    for (const char16_t button : std::u16string_view(u"\uE000\uE001\uE002\uE003\uE004\uE005")) {
+        const auto& rows = *shapes.insert(title.shape(button)).first;
+        CHECK(rows[2].find("######") != std::string::npos);
+        CHECK(std::ranges::count(rows[11], '#') < 20);
+    }
+    CHECK(shapes.size() == 6);
+    CHECK(title.shape(u'\uE020') != title.shape(u'\uE024'));
+    title.keep_line("font_signs", u"Hold \uE000 to host, press \uE001 \uE002 \uE003 \uE004 \uE005 to scan "
+                                  u"\uE008\uE009\uE00C\uE00D\uE00E\uE020\uE027");
 }
 
 TEST_CASE("each character comes from the first font that has it") {

@@ -102,10 +102,16 @@ std::optional<GeneratedFont> build_font_stand_in() {
 }
 
 GeneratedFont build_best_font() {
-    if (auto font = build_font_stand_in()) return std::move(*font);
-    logger.warn(
-        "this computer has no font for the shared font's stand-in; titles get small ASCII letters only");
-    return build_bitmap_font();
+    auto drawn = build_font_stand_in();
+    if (!drawn)
+        logger.warn(
+            "this computer has no font for the shared font's stand-in; titles get small ASCII letters only");
+    GeneratedFont font = drawn ? std::move(*drawn) : build_bitmap_font();
+    const auto signs = draw_console_signs();
+    const auto after =
+        std::ranges::upper_bound(font.glyphs, signs.back().code_point, {}, &GeneratedGlyph::code_point);
+    font.glyphs.insert(after, signs.begin(), signs.end());
+    return font;
 }
 
 } // namespace core

@@ -36,7 +36,10 @@ std::optional<GeneratedFont> build_font_stand_in();
 /// Printable ASCII from a built-in 8 by 8 bitmap.
 GeneratedFont build_bitmap_font();
 
-/// The stand-in, or else the bitmap with a warning.
+/// The buttons, faces and other signs that the console has from U+E000 on, in ascending order.
+std::vector<GeneratedGlyph> draw_console_signs();
+
+/// The stand-in, or else the bitmap with a warning, and the console's signs.
 GeneratedFont build_best_font();
 
 /// The whole block, with its pointers set for the address `base`.
