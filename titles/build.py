@@ -1,6 +1,6 @@
 """build.py FOLDER OUT: compiles one title of ours and packs it into OUT/<folder>.elf and OUT/<folder>.cxi.
 
-Every .c and .S file directly in the folder is compiled, as ARM code unless its name ends in ".thumb.c". A
+Every .c, .cpp and .S file directly in the folder is compiled, as ARM code unless its name ends in ".thumb.c". A
 title that needs more (a RomFS, modules, a twin for qemu-arm) has a recipe.py with a function `build(title)`.
 """
 
@@ -17,7 +17,8 @@ sys.path.insert(0, str(TITLES.parent / "tools"))
 import titlekit  # noqa: E402
 
 GCC = ["arm-none-eabi-gcc", "-march=armv6k", "-mfpu=vfpv2"]
-C_FLAGS = ["-std=gnu11", "-O2", "-ffreestanding", "-ffp-contract=off", "-ffunction-sections", "-fdata-sections",
+LANGUAGES = {".c": ["-std=gnu11"], ".cpp": ["-std=gnu++20", "-fno-exceptions", "-fno-rtti"], ".S": []}
+C_FLAGS = ["-O2", "-ffreestanding", "-ffp-contract=off", "-ffunction-sections", "-fdata-sections",
            "-Wall", "-Wextra", "-Werror", f"-I{RUNTIME}"]
 # This processor's Thumb has no float instructions. Both pass floats in core registers, so they link together.
 ARM = ["-marm", "-mfloat-abi=softfp"]
@@ -25,13 +26,13 @@ THUMB = ["-mthumb", "-mfloat-abi=soft"]
 
 
 def sources_in(folder: Path) -> list[Path]:
-    return sorted([*folder.glob("*.c"), *folder.glob("*.S")])
+    return sorted(each for each in folder.iterdir() if each.suffix in LANGUAGES)
 
 
 def compile_source(source: Path, target: Path, *flags: str) -> Path:
     target.parent.mkdir(parents=True, exist_ok=True)
     mode = THUMB if source.name.endswith(".thumb.c") else ARM
-    subprocess.run([*GCC, *mode, *C_FLAGS, *flags, "-c", source, "-o", target], check=True)
+    subprocess.run([*GCC, *mode, *LANGUAGES[source.suffix], *C_FLAGS, *flags, "-c", source, "-o", target], check=True)
     return target
 
 

@@ -44,15 +44,15 @@ inline constexpr Table named_imports{0x100, 8};
 inline constexpr Table indexed_imports{0x108, 8};
 inline constexpr Table tag_imports{0x110, 8};
 inline constexpr Table import_names{0x118, 1};
-inline constexpr Table unread_2{0x120, 8};
+inline constexpr Table static_symbols{0x120, 8};
 inline constexpr Table internal_relocations{0x128, 12};
-inline constexpr Table unread_3{0x130, 12};
+inline constexpr Table static_patches{0x130, 12};
 
 /// What follows the code and the data in the header, in its order.
 inline constexpr Table tables[] = {
     module_name, segments,       named_exports,  indexed_exports,      export_names,
     unread_1,    import_modules, import_patches, named_imports,        indexed_imports,
-    tag_imports, import_names,   unread_2,       internal_relocations, unread_3,
+    tag_imports, import_names,   static_symbols, internal_relocations, static_patches,
 };
 
 /// Words of an entry of `import_modules`: a module's name, and what is taken from it without a name. Each
@@ -63,6 +63,10 @@ inline constexpr u32 imported_tags_at = 12;
 
 /// An import of any kind is a name, an index or a tag, and then the offset of its batch of relocations.
 inline constexpr u32 import_batch_at = 4;
+
+/// An entry of `static_symbols` is a place in the module whose address the executable gets: a tag, and then
+/// the offset of a batch in `static_patches`, whose records are of words in the executable.
+inline constexpr u32 static_batch_at = 4;
 
 /// A named export is a name and then a tag.
 inline constexpr u32 export_tag_at = 4;

@@ -74,14 +74,16 @@ struct Loader : BareConsole {
     u32 word(u32 address) { return bus_read32(memory, address); }
     u32 pages_taken() const { return used_bytes(memory, FcramRegion::system) / page_size; }
 
+    bool is_resolved(u32 import_entry) {
+        return bus_read8(memory, word(import_entry + cro::import_batch_at) + cro::batch_resolved_at) != 0;
+    }
+
     /// How many of a module's imports lead to something real.
     u32 resolved_imports(u32 module) {
         u32 count = 0;
         for (const cro::Table table : {cro::named_imports, cro::indexed_imports, cro::tag_imports})
-            for (u32 index = 0; index < word(module + table.count_at()); ++index) {
-                const u32 entry = word(module + table.offset_at) + index * table.entry_size;
-                count += bus_read8(memory, word(entry + cro::import_batch_at) + cro::batch_resolved_at);
-            }
+            for (u32 index = 0; index < word(module + table.count_at()); ++index)
+                count += is_resolved(word(module + table.offset_at) + index * table.entry_size);
         return count;
     }
 
@@ -112,7 +114,7 @@ TEST_CASE_FIXTURE(Loader, "a module runs from a copy, which trimming shrinks and
     CHECK(read_bytes(buffer, 0x138) == std::vector(shapes.bytes.begin(), shapes.bytes.begin() + 0x138));
 
     shapes.set(cro::import_names.count_at(), 0x1800);
-    for (const auto& [level, size, first_empty] : {std::tuple{1u, 0x2000u, cro::unread_2},
+    for (const auto& [level, size, first_empty] : {std::tuple{1u, 0x2000u, cro::static_symbols},
                                                    {2, 0x1000, cro::import_modules},
                                                    {3, 0x1000, cro::named_exports}}) {
         CHECK(load(shapes, first, {.size = 0x3200, .trim_level = level}) == Words{0x00040080, 0, size});
@@ -188,6 +190,46 @@ TEST_CASE_FIXTURE(Loader, "without auto link, a module is not found by name late
     unload(first);
     CHECK(resolved_imports(second) == 3);
     CHECK(resolved_imports(executable) == 2);
+}
+
+TEST_CASE_FIXTURE(Loader, "modules register destructors with the library, which has another name for it") {
+    const auto rename = [](ModuleFile& file, cro::Table table, std::string_view name) {
+        constexpr u32 behind_all = 0x1000;
+        file.bytes.resize(behind_all + 0x100);
+        std::ranges::copy(name, file.bytes.begin() + behind_all);
+        file.set(file.entry(table), behind_all);
+    };
+    rename(tally, cro::named_imports, "__aeabi_atexit");
+    rename(shapes, cro::named_exports, "nnroAeabiAtexit_");
+    const u32 import = second + tally.entry(cro::named_imports);
+    unload(executable); // which has the function too
+    load(tally, second);
+    CHECK_FALSE(is_resolved(import));
+    load(shapes, first);
+    CHECK(is_resolved(import));
+    unload(first);
+    CHECK_FALSE(is_resolved(import));
+    load(shapes, first);
+    load(tally, second);
+    CHECK(is_resolved(import));
+}
+
+TEST_CASE_FIXTURE(Loader, "the executable gets the addresses that a module has for it") {
+    ModuleFile doors("doors");
+    const ModuleFile program("static");
+    const auto place = [&](u32 tag) {
+        return program.word(program.entry(cro::segments, cro::tag_segment(tag))) + cro::tag_offset(tag);
+    };
+    const u32 word_of_constructor = place(doors.word(doors.entry(cro::static_patches)));
+    const u32 code = doors.word(doors.entry(cro::segments));
+    const u32 constructor = cro::tag_offset(doors.word(doors.entry(cro::static_symbols)));
+    load(doors, first);
+    CHECK(word(word_of_constructor) == first + code + constructor);
+
+    // A batch's offset may also count from the table that it is in.
+    doors.set(doors.entry(cro::static_symbols) + cro::static_batch_at, 0);
+    load(doors, second);
+    CHECK(word(word_of_constructor) == second + code + constructor);
 }
 
 TEST_CASE_FIXTURE(Loader, "each type of relocation, in the data segment") {

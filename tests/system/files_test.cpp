@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "base/files.h"
+#include "core/state/save_state.h"
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 #include "support/titles.h"
@@ -31,4 +32,13 @@ TEST_CASE("two modules call each other, wherever they are loaded, and leave noth
     CHECK(log.messages().size() == log.count("is not a CRO"));
     CHECK(system->modules.loaded.size() == 1);
     CHECK(used_bytes(system->memory, FcramRegion::system) == taken);
+}
+
+TEST_CASE("a module's objects live on in a saved state") {
+    const auto saved = boot_title("modules"), loaded = boot_title("modules");
+    while (!printed_text(*saved).ends_with("open doors: 2\n"))
+        REQUIRE(run_frames(*saved, 1) == StepOutcome::running);
+    REQUIRE(load_state(*loaded, *save_state(*saved, StateRegions::compressed)));
+    REQUIRE(run_frames(*loaded, 60) == StepOutcome::exited);
+    CHECK(printed_text(*loaded) == expected_text("modules"));
 }

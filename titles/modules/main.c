@@ -1,6 +1,8 @@
 // Loads two modules that call each other, takes one away and loads it again elsewhere. Each time, what the
-// console made of them is compared with what the GNU linker makes for the same addresses.
+// console made of them is compared with what the GNU linker makes for the same addresses. Then comes a module
+// with objects.
 #include "loader.h"
+#include "objects.h"
 #include "shared.h"
 
 enum { rounds = 2000 };
@@ -61,5 +63,6 @@ int main(void) {
     use_shapes_at(&romfs, SHAPES_AGAIN_AT, "linked/again");
     unload_module(TALLY_AT);
     imported_tally_corners();
+    use_objects(&romfs);
     return 0;
 }

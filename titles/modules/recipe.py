@@ -1,18 +1,19 @@
-"""An executable and two modules, with what the GNU linker makes of them at the addresses where they will be."""
+"""An executable and three modules, with what the GNU linker makes of two at the addresses where they will be."""
 
 import struct
 import subprocess
 
 import titlekit
 
-ADDRESSES = {"STATIC_AT": 0x600000, "TALLY_AT": 0x700000, "SHAPES_FIRST_AT": 0x710000, "SHAPES_AGAIN_AT": 0x7A3000}
+ADDRESSES = {"STATIC_AT": 0x600000, "TALLY_AT": 0x700000, "SHAPES_FIRST_AT": 0x710000, "SHAPES_AGAIN_AT": 0x7A3000,
+             "DOORS_AT": 0x7B0000}
 BSS_IN_VARIABLES = 0x100
 
 # Calls through a word and one section a segment: the kit and the linker then lay a module out alike.
 MODULE_FLAGS = ("-mlong-calls", "-fno-function-sections", "-fno-data-sections")
 
 
-def make_modules(objects) -> dict[str, bytes]:
+def make_modules(objects, executable: bytes) -> dict[str, bytes]:
     shapes, tally = objects["shapes"].read_bytes(), objects["tally"].read_bytes()
     places = titlekit.read_module(titlekit.make_cro(shapes, name="shapes")).links.named_exports
     imports = {
@@ -22,6 +23,10 @@ def make_modules(objects) -> dict[str, bytes]:
     return {
         "shapes": titlekit.make_cro(shapes, name="shapes", exports=["shape_area"], indexed_exports=["shape_corners"]),
         "tally": titlekit.make_cro(tally, name="tally", imports=imports, unresolved_handler="tally_missing"),
+        "doors": titlekit.make_cro(
+            objects["doors"].read_bytes(), name="doors", exports=[], executable=executable,
+            gifts={"construct_doors": "_GLOBAL__sub_I_open_doors", "given_open_doors": "open_doors"},
+        ),
     }
 
 
@@ -50,15 +55,16 @@ def linked_segments(executable, objects, modules, bases: dict[str, int]) -> byte
 
 def build(title):
     defines = [f"-D{name}={address:#x}" for name, address in ADDRESSES.items()]
-    elf = title.link(title.compile(None, *defines), "-Wl,--undefined=mix,--undefined=not_loaded")
-    sources = [title.folder / "shapes" / "shapes.c", title.folder / "tally" / "tally.thumb.c"]
-    objects = dict(zip(("shapes", "tally"), title.compile(sources, *MODULE_FLAGS)))
-    modules = make_modules(objects)
+    for_modules = [f"-Wl,--undefined={name}" for name in ("mix", "not_loaded", "nnroAeabiAtexit_")]
+    elf = title.link(title.compile(None, *defines), *for_modules)
+    sources = [title.folder / each for each in ("shapes/shapes.c", "tally/tally.thumb.c", "doors/doors.cpp")]
+    objects = dict(zip(("shapes", "tally", "doors"), title.compile(sources, *MODULE_FLAGS)))
+    modules = make_modules(objects, elf.read_bytes())
 
     imports = {f"imported_{name}": name for name in ("tally_shapes", "tally_corners", "shape_area")}
     romfs = {f"cro/{name}.cro": image for name, image in modules.items()}
     romfs["static.crs"] = titlekit.make_crs(
-        elf.read_bytes(), exports=["mix"], imports=imports, unresolved_handler="not_loaded"
+        elf.read_bytes(), exports=["mix", "nnroAeabiAtexit_"], imports=imports, unresolved_handler="not_loaded"
     )
     for time in ("first", "again"):
         bases = {"tally": ADDRESSES["TALLY_AT"], "shapes": ADDRESSES[f"SHAPES_{time.upper()}_AT"]}

@@ -15,7 +15,7 @@ NO_TAG = 0xFFFFFFFF
 _HEADER_SIZE = 0x138
 _NAME, _SEGMENTS, _NAMED_EXPORTS, _INDEXED_EXPORTS, _EXPORT_NAMES, _UNUSED_1 = range(0xC0, 0xF0, 8)
 _IMPORT_MODULES, _IMPORT_FIXUPS, _NAMED_IMPORTS, _INDEXED_IMPORTS, _TAG_IMPORTS, _IMPORT_NAMES = range(0xF0, 0x120, 8)
-_UNUSED_2, _INTERNAL_FIXUPS, _UNUSED_3 = range(0x120, 0x138, 8)
+_GIFTS, _INTERNAL_FIXUPS, _GIFT_FIXUPS = range(0x120, 0x138, 8)
 _ENTRY_SIZES = dict(zip(range(_NAME, _HEADER_SIZE, 8), (1, 12, 8, 4, 1, 8, 20, 12, 8, 8, 8, 1, 8, 12, 12)))
 _FIXUP = "<IBBxxI"
 
@@ -68,6 +68,7 @@ class Links:
     indexed_exports: list[int] = field(default_factory=list)
     imports: dict[Import, list[Fixup]] = field(default_factory=dict)
     internal: list[tuple[Fixup, int]] = field(default_factory=list)  # each with the segment it points into
+    gifts: dict[Fixup, int] = field(default_factory=dict)  # words of the executable, and the places they get
     unresolved_handler: int = NO_TAG
 
 
@@ -123,12 +124,14 @@ def read_module(image: bytes) -> Module:
     for name, *lists in table(_IMPORT_MODULES, "<5I"):
         for kind, place in ((ByIndex, lists[:2]), (ByTag, lists[2:])):
             imports |= {kind(text_at(image, name), key): batch(at) for key, at in entries(*place, "<II")}
+    gifts = {fixup: place for place, at in table(_GIFTS, "<II") for fixup in batch(at)}
     links = Links(
         name=text_at(image, get(image, _NAME, "I")),
         named_exports={text_at(image, name): place for name, place in table(_NAMED_EXPORTS, "<II")},
         indexed_exports=[place for (place,) in table(_INDEXED_EXPORTS, "<I")],
         imports=imports,
         internal=[(Fixup(at, kind, addend), source) for at, kind, source, addend in table(_INTERNAL_FIXUPS, _FIXUP)],
+        gifts=gifts,
         unresolved_handler=get(image, 0xAC, "I"),
     )
     return Module(links, list(table(_SEGMENTS, "<III")))
@@ -171,7 +174,9 @@ class _Tables:
             _INDEXED_IMPORTS: sum(isinstance(each, ByIndex) for each in links.imports),
             _TAG_IMPORTS: sum(isinstance(each, ByTag) for each in links.imports),
             _IMPORT_NAMES: _text_size([each.name for each in self.named] + self.modules),
+            _GIFTS: len(links.gifts),
             _INTERNAL_FIXUPS: len(links.internal),
+            _GIFT_FIXUPS: len(links.gifts),
         }
         self.next_free = {}
         for table, entry_size in _ENTRY_SIZES.items():
@@ -194,6 +199,9 @@ class _Tables:
             self._add_import_module(module)
         for fixup, segment in self.links.internal:
             self._add(_INTERNAL_FIXUPS, _FIXUP, fixup.target, fixup.kind, segment, fixup.addend)
+        for fixup, place in self.links.gifts.items():
+            batch = self._add(_GIFT_FIXUPS, _FIXUP, fixup.target, fixup.kind, True, fixup.addend)
+            self._add(_GIFTS, "<II", place, batch)
 
     def _add_import_module(self, module: str) -> None:
         fields = []

@@ -23,12 +23,16 @@ def make_cro(
     indexed_exports: Sequence[str] = (),
     imports: Mapping[str, Import] | None = None,
     unresolved_handler: str | None = None,
+    executable: bytes | None = None,
+    gifts: Mapping[str, str] | None = None,
 ) -> bytes:
     """Makes a module of one object file (`ld -r` joins several, and libgcc).
 
     Unless `exports` lists them, all global symbols of default visibility are exported by name.
     Undefined symbols are imported by name, unless `imports` gives a `ByIndex` or `ByTag` for them.
     Imports that no module satisfies lead to the function `unresolved_handler`.
+    `gifts` maps pointer variables of the `executable` to symbols of the module, local ones too, whose addresses
+    the loader is to store in them.
     """
     elf = Elf(elf_object)
     require(elf.kind == RELOCATABLE, "a module is made from an object file")
@@ -37,7 +41,10 @@ def make_cro(
         linker.relocate(relocation)
     if exports is None:
         exports = [each.name for each in elf.symbols if each.is_public and each.section in linker.places]
-    _add_exports(linker.links, elf, linker.tag_of, exports, indexed_exports, unresolved_handler)
+    _add_exports(linker.links, linker.tag_of, exports, indexed_exports, unresolved_handler)
+    for pointer, symbol in (gifts or {}).items():
+        word = Fixup(_Executable(executable).tag_of(pointer), cro.ABSOLUTE, 0)
+        linker.links.gifts[word] = linker.tag_of(symbol)
     code, rodata, data, bss = linker.segments
     return cro.write_module(linker.links, code, rodata, data, len(bss), linker.alignment)
 
@@ -57,29 +64,34 @@ def make_crs(
     `imports` maps the executable's pointer variables to what the loader is to store in them. The
     loader and the recompiler also take the magic "CRS0".
     """
-    elf = Elf(executable)
-    program = program_from_elf(executable)
-    segments = [(each.address, len(each.data)) for each in (program.text, program.rodata, program.data)]
-    segments.append((program.data.end, program.bss_size))
-
-    def tag_of(symbol: Symbol) -> int:
-        found = [index for index, (start, size) in enumerate(segments) if start <= symbol.value < start + size]
-        require(found, f"{symbol.name} lies in no segment")
-        return cro.tag(found[0], symbol.value - segments[found[0]][0])
-
+    program = _Executable(executable)
     links = Links(name)
-    _add_exports(links, elf, tag_of, exports, indexed_exports, unresolved_handler)
+    _add_exports(links, program.tag_of, exports, indexed_exports, unresolved_handler)
     for pointer, wanted in (imports or {}).items():
         wanted = ByName(wanted) if isinstance(wanted, str) else wanted
-        links.imports.setdefault(wanted, []).append(Fixup(tag_of(elf.symbol(pointer)), cro.ABSOLUTE, 0))
-    return cro.write_static_module(links, segments, magic)
+        links.imports.setdefault(wanted, []).append(Fixup(program.tag_of(pointer), cro.ABSOLUTE, 0))
+    return cro.write_static_module(links, program.segments, magic)
 
 
-def _add_exports(links: Links, elf: Elf, tag_of, named, indexed, unresolved_handler) -> None:
-    links.named_exports = {name: tag_of(elf.symbol(name)) for name in named}
-    links.indexed_exports = [tag_of(elf.symbol(name)) for name in indexed]
+class _Executable:
+    def __init__(self, elf: bytes):
+        self.elf = Elf(elf)
+        program = program_from_elf(elf)
+        self.segments = [(each.address, len(each.data)) for each in (program.text, program.rodata, program.data)]
+        self.segments.append((program.data.end, program.bss_size))
+
+    def tag_of(self, name: str) -> int:
+        address = self.elf.symbol(name).value
+        found = [index for index, (start, size) in enumerate(self.segments) if start <= address < start + size]
+        require(found, f"{name} lies in no segment")
+        return cro.tag(found[0], address - self.segments[found[0]][0])
+
+
+def _add_exports(links: Links, tag_of, named, indexed, unresolved_handler) -> None:
+    links.named_exports = {name: tag_of(name) for name in named}
+    links.indexed_exports = [tag_of(name) for name in indexed]
     if unresolved_handler:
-        links.unresolved_handler = tag_of(elf.symbol(unresolved_handler))
+        links.unresolved_handler = tag_of(unresolved_handler)
 
 
 def _segment_of(section: Section) -> int:
@@ -97,6 +109,7 @@ class _Linker:
     """
 
     def __init__(self, elf: Elf, name: str, imports: Mapping[str, Import]):
+        self.elf = elf
         self.links = Links(name)
         self.imports = imports
         self.segments = [bytearray() for _ in (cro.CODE, cro.RODATA, cro.DATA, cro.BSS)]
@@ -109,8 +122,8 @@ class _Linker:
                 contents = section.data.ljust(section.size, b"\0")
                 self.places[section.index] = segment, self._append(segment, contents, section.alignment)
 
-    def tag_of(self, symbol: Symbol) -> int:
-        return cro.tag(*self._place_of(symbol))
+    def tag_of(self, name: str) -> int:
+        return cro.tag(*self._place_of(self.elf.symbol(name)))
 
     def relocate(self, relocation: Relocation) -> None:
         kind, symbol = relocation.kind, relocation.symbol

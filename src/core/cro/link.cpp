@@ -12,6 +12,10 @@ namespace {
 
 using Symbol = std::optional<u32>;
 
+/// Code that registers destructors calls the first; the console's library has it under the second name.
+constexpr std::string_view imported_atexit = "__aeabi_atexit";
+constexpr std::string_view exported_atexit = "nnroAeabiAtexit_";
+
 std::map<std::string, u32> cro_named_exports(CroImage& image) {
     std::map<std::string, u32> exports;
     for (const u32 entry : image.entries(fs::cro::named_exports)) {
@@ -42,7 +46,8 @@ std::vector<u32> cro_segment_offsets(CroImage& image) {
 
 Symbol export_by_name(const CroModule& exporter, const std::string& name) {
     const auto found = exporter.named_exports.find(name);
-    return found == exporter.named_exports.end() ? Symbol{} : found->second;
+    if (found != exporter.named_exports.end()) return found->second;
+    return name == imported_atexit ? export_by_name(exporter, std::string(exported_atexit)) : Symbol{};
 }
 
 Symbol export_by_index(const CroModule& exporter, u32 index) {
@@ -61,14 +66,16 @@ void patch_imports(CroImage& importer, const std::vector<u32>& imports, bool res
         const u32 batch = bus_read32(importer.memory, entry + fs::cro::import_batch_at);
         if (batch == 0 || is_batch_resolved(importer.memory, batch) == resolved) continue;
         if (const Symbol symbol = find(bus_read32(importer.memory, entry)))
-            apply_relocation_batch(importer, batch, *symbol, resolved);
+            apply_relocation_batch(importer, importer, batch, *symbol, resolved);
     }
 }
 
 void read_named_imports(CroModule& module, CroImage& image) {
     auto& imports = module.named_imports.emplace();
-    for (const u32 entry : image.entries(fs::cro::named_imports))
+    for (const u32 entry : image.entries(fs::cro::named_imports)) {
         imports.emplace_back(image.name_at(bus_read32(image.memory, entry)), entry);
+        if (imports.back().first == imported_atexit) imports.emplace_back(exported_atexit, entry);
+    }
     std::ranges::sort(imports);
 }
 
@@ -134,6 +141,16 @@ void link_imports(CroRegistry& registry, CroImage& importer) {
         const ImportedModule wanted{importer, entry};
         const auto exporter = std::ranges::find(registry.loaded, wanted.name(), &CroModule::name);
         if (exporter != registry.loaded.end()) link_module(wanted, *exporter);
+    }
+}
+
+void link_executable(CroImage& module, const CroImage& executable) {
+    const u32 patches = cro_read_word(module, fs::cro::static_patches.offset_at) - module.base;
+    for (const u32 entry : module.entries(fs::cro::static_symbols)) {
+        const Symbol place = resolve_tag(module, bus_read32(module.memory, entry));
+        u32 batch = bus_read32(module.memory, entry + fs::cro::static_batch_at);
+        if (batch < patches) batch += patches;
+        if (place) apply_relocation_batch(module, executable, module.base + batch, *place, true);
     }
 }
 

@@ -13,6 +13,9 @@ CroModule describe_module(CroImage& image, bool auto_link);
 /// Resolves what it can of a new module's imports, and notes the names that nobody has.
 void link_imports(CroRegistry& registry, CroImage& importer);
 
+/// Writes the addresses into the executable that the module has for it.
+void link_executable(CroImage& module, const CroImage& executable);
+
 /// Resolves the open imports of an older module that `exporter` satisfies.
 void link_to(memory::Memory& memory, CroModule& module, const CroModule& exporter);
 

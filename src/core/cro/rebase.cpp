@@ -127,7 +127,7 @@ void undo_rebasing(CroImage& image) {
 }
 
 u32 trim_module(CroImage& image, u32 level) {
-    constexpr fs::cro::Table first_given_up[] = {fs::cro::unread_2, fs::cro::import_modules,
+    constexpr fs::cro::Table first_given_up[] = {fs::cro::static_symbols, fs::cro::import_modules,
                                                  fs::cro::named_exports};
     if (level < 1 || level > std::size(first_given_up)) return 0;
     const u32 limit = first_given_up[level - 1].offset_at;

@@ -36,6 +36,8 @@ base::Result<u32, CroError> load_cro(CroRegistry& registry, memory::Memory& memo
     if (registry.static_module) chain_module(memory, *registry.static_module, load.base, load.auto_link);
 
     link_imports(registry, image);
+    if (const CroModule* executable = registry.find(registry.static_module.value_or(0)))
+        link_executable(image, CroImage(memory, executable->base, executable->size));
     for (CroModule& other : registry.loaded)
         if (&other != &module) link_to(memory, other, module);
     cro_log.debug("ldr:ro: loaded '{}' at 0x{:08X} ({} exports, {} modules linked)", module.name, module.base,

@@ -77,16 +77,16 @@ void apply_internal_relocations(CroImage& image) {
     }
 }
 
-void apply_relocation_batch(CroImage& importer, u32 batch, u32 symbol, bool resolved) {
+void apply_relocation_batch(CroImage& module, const CroImage& target, u32 batch, u32 symbol, bool resolved) {
     bool ended = false;
     for (u32 index = 0; index < max_batch_length && !ended; ++index) {
-        if (!importer.may_walk(record_size)) return;
+        if (!module.may_walk(record_size)) return;
         const u32 record = batch + index * record_size;
-        apply_record(importer, record, symbol);
-        ended = bus_read8(importer.memory, record + fs::cro::ends_batch_at) != 0;
+        apply_record(target, record, symbol);
+        ended = bus_read8(module.memory, record + fs::cro::ends_batch_at) != 0;
     }
     if (!ended) cro_log.warn("CRO relocation batch at 0x{:08X} has no end marker", batch);
-    bus_write8(importer.memory, batch + fs::cro::batch_resolved_at, resolved);
+    bus_write8(module.memory, batch + fs::cro::batch_resolved_at, resolved);
 }
 
 bool is_batch_resolved(memory::Memory& memory, u32 batch) {

@@ -19,7 +19,8 @@ void apply_relocation(memory::Memory& memory, const CroRelocation& relocation, u
 
 void apply_internal_relocations(CroImage& image);
 
-void apply_relocation_batch(CroImage& importer, u32 batch, u32 symbol, bool resolved);
+/// The batch lies in `module`; its words are in `target`, which is the module itself or the executable.
+void apply_relocation_batch(CroImage& module, const CroImage& target, u32 batch, u32 symbol, bool resolved);
 bool is_batch_resolved(memory::Memory& memory, u32 batch);
 
 /// The function of the module that stands in for imports which nobody exports, or 0.
