@@ -232,6 +232,16 @@ TEST_CASE_FIXTURE(Loader, "the executable gets the addresses that a module has f
     CHECK(word(word_of_constructor) == second + code + constructor);
 }
 
+TEST_CASE_FIXTURE(Loader, "the loader can be started again with what the first start left") {
+    const std::vector<u8> started = read_bytes(executable, page_size);
+    for (const bool is_fresh : {false, true}) {
+        if (is_fresh) write_bytes(buffer, ModuleFile("static").bytes);
+        CHECK(request("ldr:ro", {0x000100C2, buffer, page_size, executable}) == Words{0x00010040, 0});
+        CHECK(read_bytes(executable, page_size) == started);
+        CHECK(system.modules.loaded.size() == 1);
+    }
+}
+
 TEST_CASE_FIXTURE(Loader, "each type of relocation, in the data segment") {
     constexpr u32 code_segment = 0, data_segment = 2, addend = 0x24;
     const u32 record = shapes.entry(cro::internal_relocations);

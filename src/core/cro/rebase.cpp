@@ -99,6 +99,12 @@ u64 end_of(const CroImage& image, fs::cro::Table table) {
 
 } // namespace
 
+bool is_rebased(const CroImage& image) {
+    const u32 segments = cro_read_word(image, fs::cro::segments.offset_at);
+    return fs::cro::is_magic(cro_read_word(image, fs::cro::magic_at)) && segments > image.size &&
+           segments - image.base < image.size;
+}
+
 base::Result<void, CroError> rebase_segments(CroImage& image, std::optional<CroVariables> variables) {
     if (!fs::cro::is_magic(cro_read_word(image, fs::cro::magic_at))) return CroError::NotACro;
     rebase_header(image, image.base);

@@ -12,6 +12,9 @@ struct CroVariables {
     CroBuffer bss;
 };
 
+/// Whether an image already holds addresses where a file has offsets.
+bool is_rebased(const CroImage& image);
+
 /// Also applies the internal relocations. Without `variables` the segments are kept: those of the executable
 /// are addresses already.
 base::Result<void, CroError> rebase_segments(CroImage& image, std::optional<CroVariables> variables);

@@ -18,7 +18,9 @@ const CroModule* CroRegistry::find(u32 base) const {
 base::Result<void, CroError> register_static_module(CroRegistry& registry, memory::Memory& memory, u32 base,
                                                     u32 size) {
     CroImage image(memory, base, size);
-    TRY(rebase_segments(image, std::nullopt));
+    // A title may start its loader again, with what the first start left in the buffer.
+    if (!is_rebased(image)) TRY(rebase_segments(image, std::nullopt));
+    std::erase_if(registry.loaded, [&](const CroModule& module) { return module.base == base; });
     reset_imports_to_unresolved(image);
     const CroModule& module = registry.loaded.emplace_back(describe_module(image, true));
     clear_chains(memory, base);
