@@ -33,7 +33,14 @@ TEST_CASE("a division is taken over only when it looks right and divides right")
     const std::vector<NativeMatch> matches = find_natives(original);
     REQUIRE(matches.size() == 4);
     const u32 first = matches[0].address;
-    for (u32 i = 0; i < 4; ++i) CHECK(matches[i] == NativeMatch{first + i * spacing, NativeRoutine(i)});
+    for (u32 i = 0; i < 4; ++i) {
+        CHECK(matches[i].address == first + i * spacing);
+        CHECK(matches[i].routine == NativeRoutine(i));
+    }
+    // The 64-bit one always goes round 64 times, and the signed one adds a few instructions for each sign.
+    CHECK(matches[2].costs == std::vector<u16>(8, 716));
+    CHECK(matches[3].costs[0] == 728);
+    CHECK(matches[3].costs[31] == 734);
 
     struct Change {
         const char* what;
@@ -43,13 +50,17 @@ TEST_CASE("a division is taken over only when it looks right and divides right")
         Routines left;
     };
     const Change changes[] = {
-        {"a call that leads elsewhere", ldivmod, 40, 0xEB001234, {uidivmod, idivmod, uldivmod, ldivmod}},
+        {"a call that leads elsewhere", ldivmod, 40, 0xEB001234, {uidivmod, idivmod, uldivmod}},
         {"a jump in place of the call", ldivmod, 40, 0xEA001234, {uidivmod, idivmod, uldivmod}},
         {"an entry that leaves the signed routine", uidivmod, 44, 0xEA000000, {idivmod, uldivmod, ldivmod}},
         {"the remainder's sign forgotten", idivmod, 0x148, 0xE1A00000, {uldivmod, ldivmod}},
         {"a loop without end", idivmod, 0x140, 0xEAFFFFFE, {uldivmod, ldivmod}},
         {"a caller's register spoiled", idivmod, 0xF0, 0xE3A07000, {uldivmod, ldivmod}},
-        {"one round too few", uldivmod, 40, 0xE3A0603F, {uidivmod, idivmod, ldivmod}},
+        {"one round too few, and the signed division calls it",
+         uldivmod,
+         40,
+         0xE3A0603F,
+         {uidivmod, idivmod}},
     };
     for (const Change& change : changes) {
         INFO(std::string(change.what));
@@ -65,7 +76,7 @@ TEST_CASE("a division is taken over only when it looks right and divides right")
 }
 
 TEST_CASE("each native is written as an override") {
-    CHECK(write_natives(std::vector<NativeMatch>{{0x001210B0, uidivmod}}) ==
+    CHECK(write_natives(std::vector<NativeMatch>{{0x001210B0, uidivmod, {14, 19}}}) ==
           R"(/* the C library's divisions, run on the host, see natives. */
 
 #include "overrides.h"
@@ -74,7 +85,8 @@ TEST_CASE("each native is written as an override") {
 RECOMP_EXPORT uint8_t recomp_natives = 1;
 
 RECOMP_OVERRIDE(0x001210B0) {
-    RECOMP_NATIVE(0x001210B0u, uidivmod, RECOMP_ORIGINAL(0x001210B0));
+    static const uint16_t costs[] = {14, 19};
+    RECOMP_NATIVE(0x001210B0u, uidivmod, costs, RECOMP_ORIGINAL(0x001210B0));
 }
 )");
 }

@@ -33,10 +33,14 @@ constexpr u32 original = 0xE3A00000 | original_result;
 
 constexpr std::string_view hand_written = R"(#include "overrides.h"
 RECOMP_EXPORT uint8_t recomp_natives = 1;
-RECOMP_OVERRIDE(0x100028) { RECOMP_NATIVE(0x100028u, uidivmod, RECOMP_ORIGINAL(0x100028)); }
-RECOMP_OVERRIDE(0x100030) { RECOMP_NATIVE(0x100030u, idivmod, RECOMP_ORIGINAL(0x100030)); }
-RECOMP_OVERRIDE(0x100038) { RECOMP_NATIVE(0x100038u, uldivmod, RECOMP_ORIGINAL(0x100038)); }
-RECOMP_OVERRIDE(0x100040) { RECOMP_NATIVE(0x100040u, ldivmod, RECOMP_ORIGINAL(0x100040)); }
+static const uint16_t uidivmod_costs[] = {[0] = 19, [2] = 21, [3] = 28, [32] = 124};
+RECOMP_OVERRIDE(0x100028) { RECOMP_NATIVE(0x100028u, uidivmod, uidivmod_costs, RECOMP_ORIGINAL(0x100028)); }
+static const uint16_t idivmod_costs[] = {[0] = 29, [1] = 26, [33 + 2] = 62, [33 + 32] = 195};
+RECOMP_OVERRIDE(0x100030) { RECOMP_NATIVE(0x100030u, idivmod, idivmod_costs, RECOMP_ORIGINAL(0x100030)); }
+static const uint16_t uldivmod_costs[] = {[0] = 62, [3] = 95, [6] = 98, [7] = 109};
+RECOMP_OVERRIDE(0x100038) { RECOMP_NATIVE(0x100038u, uldivmod, uldivmod_costs, RECOMP_ORIGINAL(0x100038)); }
+static const uint16_t ldivmod_costs[] = {[8 + 3] = 115, [24 + 3] = 117};
+RECOMP_OVERRIDE(0x100040) { RECOMP_NATIVE(0x100040u, ldivmod, ldivmod_costs, RECOMP_ORIGINAL(0x100040)); }
 RECOMP_OVERRIDE(0x100048) {
     BUDGET(0x100048u, 10);
     CALL(RECOMP_ORIGINAL(0x100048));
@@ -210,7 +214,7 @@ TEST_CASE_FIXTURE(Guest, "an override charges its budget, wraps the original and
     CHECK(cpu.r[reg_pc] == doubled);
 }
 
-TEST_CASE_FIXTURE(Guest, "native divisions cost what the library's code would") {
+TEST_CASE_FIXTURE(Guest, "native divisions cost what their way through the library's code does") {
     const struct {
         Routine routine;
         i64 n, d, quotient, remainder;
@@ -218,7 +222,7 @@ TEST_CASE_FIXTURE(Guest, "native divisions cost what the library's code would") 
     } cases[] = {
         {uidivmod, 5, 7, 0, 5, 19},
         {uidivmod, 55, 7, 7, 6, 28},
-        {uidivmod, 27, 7, 3, 6, 19},
+        {uidivmod, 27, 7, 3, 6, 21},
         {uidivmod, -1, 1, -1, 0, 124},
         {idivmod, 0, 3, 0, 0, 29},
         {idivmod, 3, 3, 1, 0, 26},
@@ -250,6 +254,8 @@ TEST_CASE_FIXTURE(Guest, "what a native cannot do exactly is left to the origina
     for (const Routine routine : {uidivmod, idivmod, uldivmod, ldivmod}) CHECK(runs_original(routine, 1, 0));
     CHECK(runs_original(idivmod, INT32_MIN, -1));
     CHECK(runs_original(ldivmod, INT64_MIN, -1));
+    // A way whose cost varies.
+    CHECK(runs_original(uidivmod, 1, 1));
     *library().natives = 0;
     CHECK(runs_original(uidivmod, 6, 3));
     *library().natives = 1;

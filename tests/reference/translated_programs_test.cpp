@@ -92,13 +92,14 @@ void check_program(std::string_view title, std::string_view compiler, std::span<
         BareProgram native(title);
         Cpu& cpu = native.cpu;
         u64 spent = 0;
-        native.run_native(library.code, slice, [&] {
+        const u64 charged = native.run_native(library.code, slice, [&] {
             if (std::exchange(spent, spent + slice) > 20 * interpreted.cpu.cycles) FAIL("it does not end");
             scrambled += scramble(cpu, dead.at(cpu.r[reg_pc] | u32{cpu.cpsr.thumb}), random);
         });
         REQUIRE(native.output == interpreted.output);
         REQUIRE_MESSAGE(same_end(native, interpreted), "with slices of ", slice);
         REQUIRE_MESSAGE(cpu.cycles < interpreted.cpu.cycles / 100, "too much was interpreted");
+        REQUIRE(charged + cpu.cycles == interpreted.cpu.cycles);
     }
     CHECK(scrambled > 1000);
 }

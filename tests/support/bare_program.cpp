@@ -67,9 +67,10 @@ void BareProgram::interpret() {
     }
 }
 
-void BareProgram::run_native(const contract::LoadedCode& code, i32 slice,
-                             const std::function<void()>& on_budget_exit) {
+u64 BareProgram::run_native(const contract::LoadedCode& code, i32 slice,
+                            const std::function<void()>& on_budget_exit) {
     NativeHost host(cpu, memory, code);
+    u64 granted = 0;
     while (!ended) {
         require_mapped_pc(*this);
         if (!host.lookup(cpu.r[reg_pc] | u32{cpu.cpsr.thumb})) {
@@ -77,10 +78,12 @@ void BareProgram::run_native(const contract::LoadedCode& code, i32 slice,
         } else if (host.enter() == contract::EXIT_BUDGET) {
             if (on_budget_exit) on_budget_exit();
             host.context.budget += slice;
+            granted += slice;
         } else {
             handle(*this, host.event);
         }
     }
+    return granted - host.context.budget;
 }
 
 DiscoveredProgram::DiscoveredProgram(std::string_view title)

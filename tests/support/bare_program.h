@@ -19,9 +19,9 @@ struct BareProgram {
     void interpret();
 
     /// Gives the code `slice` more of budget whenever it stops for lack of it, after calling
-    /// `on_budget_exit`. What has no code is interpreted.
-    void run_native(const contract::LoadedCode& code, i32 slice,
-                    const std::function<void()>& on_budget_exit = {});
+    /// `on_budget_exit`, and says how much it used in all. What has no code is interpreted.
+    u64 run_native(const contract::LoadedCode& code, i32 slice,
+                   const std::function<void()>& on_budget_exit = {});
 
     recompiler::TitleImage image;
     cpu::Cpu cpu;

@@ -77,9 +77,9 @@ Flow write_result(const Instruction& in) {
     }
     const bool is_mov_pc_lr = (in.opcode & 0x03E00FFF) == 0x01A0000E;
     if (is_mov_pc_lr)
-        in.line("ctx->r[15] = r & ~3u; RETURN();");
+        in.leave("ctx->r[15] = r & ~3u; RETURN();");
     else
-        in.line("target = r & ~3u; goto dispatch;");
+        in.leave("target = r & ~3u; goto dispatch;");
     return Flow::leaves;
 }
 

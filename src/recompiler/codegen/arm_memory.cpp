@@ -70,7 +70,7 @@ std::string scaled_offset_text(const Instruction& in) {
 
 /// Ends the braces of a load into PC. A pop is taken for a return, anything else for a jump.
 Flow close_with_jump(const Instruction& in, std::string_view target, bool is_pop) {
-    in.line("{}({}); }}", is_pop ? "RETURN_TO_A" : "JUMP_TO", target);
+    in.leave("{}({}); }}", is_pop ? "RETURN_TO_A" : "JUMP_TO", target);
     return Flow::leaves;
 }
 

@@ -100,21 +100,21 @@ Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link) {
         return Flow::continues;
     }
     if (target_register == link_register)
-        in.line("RETURN_TO_{}(ctx->r[14]);", in.thumb ? 'T' : 'A');
+        in.leave("RETURN_TO_{}(ctx->r[14]);", in.thumb ? 'T' : 'A');
     else
-        in.line("JUMP_TO({});", in.operand(target_register));
+        in.leave("JUMP_TO({});", in.operand(target_register));
     return Flow::leaves;
 }
 
 Flow emit_jump(const Instruction& in, u32 target) {
     const EmitContext& context = in.context;
     if (std::binary_search(context.entries.begin(), context.entries.end(), target))
-        in.line("goto L_{:08X};", target);
+        in.leave("goto L_{:08X};", target);
     else if (const auto callee = context.function_names.find(target | u32{in.thumb});
              callee != context.function_names.end())
-        in.line("ctx->r[15] = {}; TAIL_CALL({});", address_text(context.in_module, target), callee->second);
+        in.leave("ctx->r[15] = {}; TAIL_CALL({});", address_text(context.in_module, target), callee->second);
     else
-        in.line("target = {}; goto dispatch;", address_text(context.in_module, target));
+        in.leave("target = {}; goto dispatch;", address_text(context.in_module, target));
     return Flow::leaves;
 }
 

@@ -29,8 +29,9 @@ struct EmitContext {
     std::string_view prefix; // of the unit's symbols
     std::vector<u32> interpret_sites;
     std::vector<MemoryAccess> accesses;
-    const SpanPlan* span_plan = nullptr; // none in the first pass
-    bool in_module = false;              // addresses are offsets from `module_base`
+    const SpanPlan* span_plan = nullptr;   // none in the first pass
+    bool in_module = false;                // addresses are offsets from `module_base`
+    u32 unspent = 0; // what the block has been charged for the instructions after the present one
 };
 
 std::string address_text(bool in_module, u32 address);
@@ -67,6 +68,11 @@ struct Instruction {
 
     template <class... Args> void line(fmt::format_string<Args...> format, Args&&... args) const {
         write_indented(out, format, std::forward<Args>(args)...);
+    }
+    /// A line that leaves the block, and first gives back the charge for what it leaves out.
+    template <class... Args> void leave(fmt::format_string<Args...> format, Args&&... args) const {
+        if (context.unspent != 0) line("BUDGET_LEFT += {};", context.unspent);
+        line(format, std::forward<Args>(args)...);
     }
 };
 

@@ -43,17 +43,38 @@ void write_dispatch(std::string& out, const EmitContext& context, bool thumb) {
     write_indented(out, "RETURNED_ELSEWHERE();");
 }
 
-/// The whole block is charged before its first instruction runs, whether or not it runs to its end.
-void open_block(std::string& out, const EmitContext& context, std::span<const u32> from_here) {
-    const auto end = std::find_if(from_here.begin() + 1, from_here.end(),
-                                  [&](u32 address) { return is_entry(context, address); });
-    write_line(out, "L_{:08X}:", from_here.front());
-    write_indented(out, "BLOCK({}, {});", address_text(context.in_module, from_here.front()),
-                   end - from_here.begin());
-}
-
 u16 halfword_or_zero(const GuestModule& image, u32 address) {
     return image.contains(address, 2) ? image.halfword(address) : 0;
+}
+
+u32 thumb_length(const GuestModule& image, u32 address) {
+    return classify_thumb(halfword_or_zero(image, address), true, halfword_or_zero(image, address + 2),
+                          address)
+        .length;
+}
+
+/// What an instruction costs: the processor takes the two halves of a Thumb BL one after the other.
+u32 steps_of(const GuestModule& image, bool thumb, u32 address) {
+    return thumb ? thumb_length(image, address) / 2 : 1;
+}
+
+/// For each instruction, the cost of those that follow it in its block.
+std::vector<u32> steps_to_block_end(const GuestModule& image, const EmitContext& context,
+                                    const DiscoveredFunction& function) {
+    const std::vector<u32>& instructions = function.instructions;
+    std::vector<u32> steps(instructions.size());
+    for (size_t next = instructions.size(); next-- > 1;) {
+        if (!is_entry(context, instructions[next]))
+            steps[next - 1] = steps[next] + steps_of(image, function.thumb, instructions[next]);
+    }
+    return steps;
+}
+
+/// The whole block is charged before its first instruction runs. Whatever leaves it early gives the rest
+/// back.
+void open_block(std::string& out, const EmitContext& context, u32 address, u32 steps) {
+    write_line(out, "L_{:08X}:", address);
+    write_indented(out, "BLOCK({}, {});", address_text(context.in_module, address), steps);
 }
 
 Emitted write_thumb_instruction(std::string& out, const GuestModule& image, EmitContext& context,
@@ -61,8 +82,7 @@ Emitted write_thumb_instruction(std::string& out, const GuestModule& image, Emit
     const u16 first = halfword_or_zero(image, address), second = halfword_or_zero(image, address + 2);
     write_indented(out, "/* {:08X} {:04X} */", address, first);
     emit_span_declarations(out, context.span_plan, address);
-    return {emit_thumb({out, context, address, first, true}, second),
-            classify_thumb(first, true, second, address).length};
+    return {emit_thumb({out, context, address, first, true}, second), thumb_length(image, address)};
 }
 
 Emitted write_arm_instruction(std::string& out, const GuestModule& image, EmitContext& context, u32 address) {
@@ -108,9 +128,12 @@ void emit_function(std::string& out, const GuestModule& image, EmitContext& cont
     write_start_test(out, context, kept.start, index);
     write_dispatch(out, context, function.thumb);
 
+    const std::vector<u32> steps = steps_to_block_end(image, context, function);
     for (std::span rest = function.instructions; !rest.empty(); rest = rest.subspan(1)) {
         const u32 address = rest.front();
-        if (is_entry(context, address)) open_block(out, context, rest);
+        context.unspent = steps[steps.size() - rest.size()];
+        if (is_entry(context, address))
+            open_block(out, context, address, context.unspent + steps_of(image, function.thumb, address));
 
         const size_t begin = out.size();
         const auto [flow, length] = function.thumb ? write_thumb_instruction(out, image, context, address)

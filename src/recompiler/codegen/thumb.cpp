@@ -107,9 +107,9 @@ Flow emit_thumb_exchange(const Instruction& in) {
     const std::string value = op == Add ? in.operand(d) + " + " + in.operand(m) : in.operand(m);
     if (d != pc_register) return assign(in, d, value);
     if (op == Move && m == link_register)
-        in.line("ctx->r[15] = ctx->r[14] & ~1u; RETURN();");
+        in.leave("ctx->r[15] = ctx->r[14] & ~1u; RETURN();");
     else
-        in.line("target = {} & ~1u; goto dispatch;", op == Add ? "(" + value + ")" : value);
+        in.leave("target = {} & ~1u; goto dispatch;", op == Add ? "(" + value + ")" : value);
     return Flow::leaves;
 }
 
@@ -180,8 +180,12 @@ Flow emit_pop(const Instruction& in) {
     }
     emit_span_transfer(in.out, true, places);
     in.line("ctx->r[13] += {}u;", places.size() * 4);
-    in.line("{}; }}", returns ? "RETURN_TO_T(next)" : "(void)p");
-    return returns ? Flow::leaves : Flow::continues;
+    if (!returns) {
+        in.line("(void)p; }}");
+        return Flow::continues;
+    }
+    in.leave("RETURN_TO_T(next); }}");
+    return Flow::leaves;
 }
 
 /// Unlike ARM's, a stored base always has the value from before the instruction.

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "recompiler/natives/trial.h"
 
@@ -72,35 +72,32 @@ std::vector<u32> find_copies(const GuestModule& module, NativeRoutine routine) {
 }
 
 /// The unsigned entry has no body of its own: each of its branches must land in the signed routine.
-bool branches_into(const GuestModule& module, u32 entry, std::span<const u32> signed_copies) {
+bool branches_into(const GuestModule& module, u32 entry, std::span<const NativeMatch> matches) {
     const std::vector<u32>& branches = natives_pattern(NativeRoutine::uidivmod).branches;
     return std::all_of(branches.begin(), branches.end(), [&](u32 offset) {
         const u32 target = entry + offset + 8 + sign_extend(bits(module.word(entry + offset), 0, 24), 24) * 4;
-        return std::any_of(signed_copies.begin(), signed_copies.end(), [&](u32 copy) {
-            return target - copy < natives_pattern(NativeRoutine::idivmod).length;
+        return std::any_of(matches.begin(), matches.end(), [&](const NativeMatch& copy) {
+            return copy.routine == NativeRoutine::idivmod &&
+                   target - copy.address < natives_pattern(NativeRoutine::idivmod).length;
         });
     });
-}
-
-/// Of the two long routines only the opening and the ending are known here, so a copy must show what it does.
-std::vector<u32> find_proven_copies(const GuestModule& module, NativeRoutine routine) {
-    std::vector<u32> copies = find_copies(module, routine);
-    std::erase_if(copies, [&](u32 address) { return !divides_like_native(module, {address, routine}); });
-    return copies;
 }
 
 } // namespace
 
 std::vector<NativeMatch> find_natives(const GuestModule& executable) {
     using enum NativeRoutine;
-    const std::vector<u32> signed_copies = find_proven_copies(executable, idivmod);
-
     std::vector<NativeMatch> matches;
-    for (const u32 address : find_copies(executable, uidivmod))
-        if (branches_into(executable, address, signed_copies)) matches.push_back({address, uidivmod});
-    for (const u32 address : signed_copies) matches.push_back({address, idivmod});
-    for (const u32 address : find_proven_copies(executable, uldivmod)) matches.push_back({address, uldivmod});
-    for (const u32 address : find_copies(executable, ldivmod)) matches.push_back({address, ldivmod});
+    for (const NativeRoutine routine : {uidivmod, idivmod, uldivmod, ldivmod})
+        for (const u32 address : find_copies(executable, routine)) matches.push_back({address, routine, {}});
+    if (matches.empty()) return matches;
+
+    // Much of the long routines is not known here, so each copy must show what it does.
+    DivisionTrials trials(executable);
+    std::erase_if(matches, [&](NativeMatch& match) { return !trials.measure(match); });
+    std::erase_if(matches, [&](const NativeMatch& match) {
+        return match.routine == uidivmod && !branches_into(executable, match.address, matches);
+    });
 
     std::stable_sort(matches.begin(), matches.end(),
                      [](const NativeMatch& a, const NativeMatch& b) { return a.address < b.address; });
@@ -114,9 +111,10 @@ std::string write_natives(std::span<const NativeMatch> matches) {
                        "RECOMP_EXPORT uint8_t recomp_natives = 1;\n";
     for (const NativeMatch& match : matches) {
         text += fmt::format("\nRECOMP_OVERRIDE(0x{0:08X}) {{\n"
-                            "    RECOMP_NATIVE(0x{0:08X}u, {1}, RECOMP_ORIGINAL(0x{0:08X}));\n"
+                            "    static const uint16_t costs[] = {{{2}}};\n"
+                            "    RECOMP_NATIVE(0x{0:08X}u, {1}, costs, RECOMP_ORIGINAL(0x{0:08X}));\n"
                             "}}\n",
-                            match.address, natives_pattern(match.routine).name);
+                            match.address, natives_pattern(match.routine).name, fmt::join(match.costs, ", "));
     }
     return text;
 }

@@ -16,6 +16,8 @@ enum class NativeRoutine : u8 { uidivmod, idivmod, uldivmod, ldivmod };
 struct NativeMatch {
     u32 address = 0;
     NativeRoutine routine = NativeRoutine::uidivmod;
+    /// The instructions of each way through the copy, in the order of recomp/natives.h; 0 where they vary.
+    std::vector<u16> costs;
 
     bool operator==(const NativeMatch&) const = default;
 };

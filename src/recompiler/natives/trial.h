@@ -1,12 +1,21 @@
-// Runs a routine that looks like one of the C library's divisions in the interpreter, on memory of its own.
+// Runs routines that look like the C library's divisions in the interpreter, on memory of its own.
 #pragma once
 
+#include "memory/memory.h"
 #include "recompiler/natives/natives.h"
 
 namespace recompiler {
 
-/// For `idivmod` and `uldivmod`: whether, for thousands of operands, the code returns with the results, the
-/// caller's registers and the stack exactly as the host's division leaves them, and touches nothing else.
-bool divides_like_native(const GuestModule& executable, NativeMatch candidate);
+class DivisionTrials {
+public:
+    explicit DivisionTrials(const GuestModule& executable);
+
+    /// Whether, for thousands of operands, the code returns with the results, the caller's registers and the
+    /// stack exactly as the host's division leaves them, and touches nothing else. Fills in the costs.
+    bool measure(NativeMatch& candidate);
+
+private:
+    memory::Memory memory;
+};
 
 } // namespace recompiler

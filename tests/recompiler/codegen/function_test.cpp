@@ -62,20 +62,21 @@ TEST_CASE("a function's frame, blocks and exits") {
     CHECK(text.starts_with(
         "uint32_t f_00100000(Context *ctx) {\n    STACK_CHECK();\n    uint32_t reg0_ = ctx->r[0];\n"));
     CHECK(text.ends_with(std::string("}\n").append(default_macros)));
-    CHECK(lines_with(text, {"recomp_st", "goto L_", "BLOCK", "if ((", "mem_read", "RETURN", "_AT("}) ==
-          "if (LIKELY(target == recomp_starts[0])) goto L_00100000;\n"
-          "STALE_CHECK(recomp_stale[0])\n"
-          "case 0x00100000u: goto L_00100000;\n"
-          "case 0x0010000Cu: goto L_0010000C;\n"
-          "RETURNED_ELSEWHERE();\n"
-          "BLOCK_TO(0x00100000u, 3, out_of_budget_0);\n"
-          "if ((!flag_z_)) {\n"
-          "goto L_0010000C;\n"
-          "uint32_t v = mem_read32(ctx, oa);\n"
-          "BLOCK_TO(0x0010000Cu, 1, out_of_budget_1);\n"
-          "RETURN_TO_A(reg14_);\n"
-          "OUT_OF_BUDGET_AT(out_of_budget_0);\n"
-          "OUT_OF_BUDGET_AT(out_of_budget_1);");
+    CHECK(lines_with(text, {"recomp_st", "goto L_", "BLOCK", "LEFT +=", "if ((", "mem_read", "RETURN",
+                            "_AT("}) == "if (LIKELY(target == recomp_starts[0])) goto L_00100000;\n"
+                                        "STALE_CHECK(recomp_stale[0])\n"
+                                        "case 0x00100000u: goto L_00100000;\n"
+                                        "case 0x0010000Cu: goto L_0010000C;\n"
+                                        "RETURNED_ELSEWHERE();\n"
+                                        "BLOCK_TO(0x00100000u, 3, out_of_budget_0);\n"
+                                        "if ((!flag_z_)) {\n"
+                                        "BUDGET_LEFT += 1;\n"
+                                        "goto L_0010000C;\n"
+                                        "uint32_t v = mem_read32(ctx, oa);\n"
+                                        "BLOCK_TO(0x0010000Cu, 1, out_of_budget_1);\n"
+                                        "RETURN_TO_A(reg14_);\n"
+                                        "OUT_OF_BUDGET_AT(out_of_budget_0);\n"
+                                        "OUT_OF_BUDGET_AT(out_of_budget_1);");
     CHECK(stored_at(text, "TAIL_CALL") == "r[15]");
     CHECK(stored_at(text, "RETURN_TO_A") == "r[1] n z c v");
     CHECK(stored_at(text, "_AT(out_of_budget_0") == "");

@@ -1,9 +1,9 @@
 /* Overrides, and the natives: the guest C library's divisions, run on the host.
  *
- * A native is exact. It charges what the library's translated code would, and writes the same words
- * below the stack pointer. It leaves r12, lr and the flags alone, which no caller reads after a
- * call. Where it cannot be exact the original runs: a division by zero, the one quotient that
- * overflows, and a budget that cannot pay for the whole division. */
+ * A native is exact. It charges what the library's code takes, and writes the same words below the
+ * stack pointer. It leaves r12, lr and the flags alone, which no caller reads after a call. Where it
+ * cannot be exact the original runs: a division by zero, the one quotient that overflows, a way through
+ * the code whose length varies, and a budget that cannot pay for the whole division. */
 
 /* The head of a function that runs instead of the generated one at an address (odd for Thumb), or
  * at an offset in a module. */
@@ -16,21 +16,6 @@
 
 /* Natives run while this is 1. The host may clear it. */
 extern RECOMP_EXPORT uint8_t recomp_natives;
-
-/* What the library's 32-bit routines charge, by the number of significant bits of the quotient. */
-static const uint8_t native_uidivmod_costs[33] = {
-    19, 19, 19, 28, 28, 28, 37, 37, 37,  50,  50,  50,  50,  62,  62,  62,  62,
-    85, 85, 85, 85, 98, 98, 98, 98, 111, 111, 111, 111, 124, 124, 124, 124,
-};
-static const uint8_t native_idivmod_costs[33] = {
-    29, 26, 35, 35, 35, 47, 47, 47, 47,  60,  60,  60,  60,  72,  72,  72,  72,
-    86, 86, 86, 86, 99, 99, 99, 99, 112, 112, 112, 112, 125, 125, 125, 125,
-};
-/* When either operand is negative. */
-static const uint8_t native_idivmod_signed_costs[33] = {
-    62,  62,  62,  62,  62,  74,  74,  74,  74,  104, 104, 104, 104, 104, 104, 134, 134,
-    134, 134, 134, 134, 165, 165, 165, 165, 165, 165, 195, 195, 195, 195, 195, 195,
-};
 
 /* Two registers as one value. They stay two loads: a wide one would wait for the caller's two
  * narrow stores to reach the cache. */
@@ -70,23 +55,25 @@ static ALWAYS_INLINE void native_push_ll_udiv(Context* ctx, uint32_t sp, uint32_
     SPAN_WRITE32(span, 12, sp - 4, lr);
 }
 
-/* The library goes bit by bit through a short quotient. For a longer one it takes a reciprocal,
- * with one more step for a divisor over 32 bits. */
-static ALWAYS_INLINE int32_t native_uldivmod_cost_of(uint64_t n, uint64_t d) {
+/* The library goes bit by bit through a short quotient. For a longer one it takes a reciprocal, with more
+ * steps for a divisor over 32 bits. */
+static ALWAYS_INLINE int native_way_of_64(uint64_t n, uint64_t d) {
     int longer = native_leading_zeros(d) - native_leading_zeros(n);
-    if (longer < 0) return 62;
-    if (longer <= 4) return 75 + 10 * longer;
-    return d >> 32 ? 109 : 98;
+    if (longer < 0) return 0;
+    if (longer <= 4) return 1 + longer;
+    return d >> 32 ? 7 : 6;
 }
 
-/* Each routine has three parts: whether it can run natively, what it costs, and the operation.
+/* Each routine has three parts: whether it can run natively, which way the library's code would take, and
+ * the operation. The recompiler has measured each way on the title's own copy of the code: the costs are
+ * indexed by the way, and 0 where they vary.
  * The 32-bit ones divide r0 by r1 and leave the quotient in r0, the remainder in r1. */
 static ALWAYS_INLINE int native_uidivmod_fits(Context* ctx) {
     return ctx->r[1] != 0;
 }
 
-static ALWAYS_INLINE int32_t native_uidivmod_cost(Context* ctx) {
-    return native_uidivmod_costs[native_bits(ctx->r[0], ctx->r[1])];
+static ALWAYS_INLINE int native_uidivmod_way(Context* ctx) {
+    return native_bits(ctx->r[0], ctx->r[1]);
 }
 
 static ALWAYS_INLINE void native_uidivmod(Context* ctx, uint32_t address) {
@@ -100,10 +87,10 @@ static ALWAYS_INLINE int native_idivmod_fits(Context* ctx) {
     return ctx->r[1] != 0 && !(ctx->r[0] == 0x80000000u && ctx->r[1] == 0xFFFFFFFFu);
 }
 
-static ALWAYS_INLINE int32_t native_idivmod_cost(Context* ctx) {
+static ALWAYS_INLINE int native_idivmod_way(Context* ctx) {
     int32_t n = (int32_t)ctx->r[0], d = (int32_t)ctx->r[1];
     int bits = native_bits(native_magnitude(n), native_magnitude(d));
-    return n < 0 || d < 0 ? native_idivmod_signed_costs[bits] : native_idivmod_costs[bits];
+    return n < 0 || d < 0 ? 33 + bits : bits;
 }
 
 static ALWAYS_INLINE void native_idivmod(Context* ctx, uint32_t address) {
@@ -118,8 +105,8 @@ static ALWAYS_INLINE int native_uldivmod_fits(Context* ctx) {
     return native_pair(ctx, 2) != 0;
 }
 
-static ALWAYS_INLINE int32_t native_uldivmod_cost(Context* ctx) {
-    return native_uldivmod_cost_of(native_pair(ctx, 0), native_pair(ctx, 2));
+static ALWAYS_INLINE int native_uldivmod_way(Context* ctx) {
+    return native_way_of_64(native_pair(ctx, 0), native_pair(ctx, 2));
 }
 
 static ALWAYS_INLINE void native_uldivmod(Context* ctx, uint32_t address) {
@@ -135,9 +122,10 @@ static ALWAYS_INLINE int native_ldivmod_fits(Context* ctx) {
     return d != 0 && !(n == INT64_MIN && d == -1);
 }
 
-static ALWAYS_INLINE int32_t native_ldivmod_cost(Context* ctx) {
+static ALWAYS_INLINE int native_ldivmod_way(Context* ctx) {
     int64_t n = (int64_t)native_pair(ctx, 0), d = (int64_t)native_pair(ctx, 2);
-    return 20 + native_uldivmod_cost_of(native_magnitude(n), native_magnitude(d));
+    int signs = (n < 0) + 2 * (d < 0);
+    return 8 * signs + native_way_of_64(native_magnitude(n), native_magnitude(d));
 }
 
 /* The library's routine pushes r4 and lr, then calls the unsigned one, from offset 0x28, with the
@@ -153,10 +141,10 @@ static ALWAYS_INLINE void native_ldivmod(Context* ctx, uint32_t address) {
 }
 
 /* The whole body of the override of the routine name at address. */
-#define RECOMP_NATIVE(address, name, original)                                                               \
+#define RECOMP_NATIVE(address, name, costs, original)                                                        \
     if (LIKELY(recomp_natives) && native_##name##_fits(ctx)) {                                               \
-        int32_t cost_ = native_##name##_cost(ctx);                                                           \
-        if (LIKELY(BUDGET_LEFT >= cost_)) {                                                                  \
+        int32_t cost_ = (costs)[native_##name##_way(ctx)];                                                   \
+        if (LIKELY(cost_ != 0 && BUDGET_LEFT >= cost_)) {                                                    \
             BUDGET_LEFT -= cost_;                                                                            \
             native_##name(ctx, address);                                                                     \
             RETURN_TO(ctx->r[14]);                                                                           \
