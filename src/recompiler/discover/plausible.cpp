@@ -10,7 +10,6 @@ namespace {
 constexpr size_t shortest_judged_thumb = 9;
 constexpr size_t thumb_window = 64;
 constexpr size_t shortest_judged_arm = 16;
-constexpr size_t arm_window = 32;
 
 /// At most `count` instructions, from the start upward.
 std::span<const u32> window(std::span<const u32> instructions, u32 start, size_t count) {

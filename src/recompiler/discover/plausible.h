@@ -7,6 +7,9 @@
 
 namespace recompiler::discovery {
 
+/// When so many ARM instructions in a row from the start do not look like code, no more of them can help.
+inline constexpr size_t arm_window = 32;
+
 /// `instructions` are those of a tentative walk from `start`, ascending; `collided` says that the
 /// walk ran into code that was known already.
 bool looks_like_code(const GuestModule& module, Start start, std::span<const u32> instructions,

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "recompiler/discover/computed_jumps.h"
+#include "recompiler/discover/plausible.h"
 
 namespace recompiler::discovery {
 namespace {
@@ -45,6 +46,7 @@ private:
             if (control.kind == ControlKind::Undefined) return;
             state.claim_instruction(here(address), control.length);
             instructions.push_back(address);
+            if (is_hopeless()) return pending.clear();
             if (!act(address, control)) return;
             address += control.length;
         }
@@ -68,6 +70,14 @@ private:
             return false;
         }
         return true;
+    }
+
+    // A table of numbers may go on for megabytes, but its first words in a row already tell.
+    bool is_hopeless() const {
+        return state.journal && !start.thumb && instructions.size() == arm_window &&
+               std::is_sorted(instructions.begin(), instructions.end()) &&
+               instructions.back() - start.address == 4 * (arm_window - 1) &&
+               !looks_like_code(module, start, instructions, false);
     }
 
     // Does what the instruction asks of a walk, and tells whether the next one can be reached.
