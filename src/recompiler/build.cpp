@@ -96,14 +96,6 @@ std::vector<DiscoveryResult> discover_modules(GuestImage& image, u64 program_id,
     return found;
 }
 
-bool has_entry(const FunctionMap& functions, u32 address) {
-    return std::any_of(functions.begin(), functions.end(), [&](const auto& pair) {
-        const DiscoveredFunction& function = pair.second;
-        return function.thumb == bit(address, 0) &&
-               std::binary_search(function.entries.begin(), function.entries.end(), address & ~1u);
-    });
-}
-
 void check_overrides(const GuestImage& image, std::span<const DiscoveryResult> found,
                      std::span<const OverrideSpec> specs, const ProgressCallback& progress) {
     for (const OverrideSpec& spec : specs) {

@@ -209,6 +209,20 @@ TEST_CASE("a giant function is cut at its far branches") {
     for (const auto& [start, function] : cut.functions) CHECK(function.instructions.size() == 4001);
 }
 
+TEST_CASE("functions that end in calls of each other all keep their code when they are cut apart") {
+    constexpr u32 count = 2000, size = 40;
+    std::mt19937 random;
+    Words words(count * size, nop);
+    std::vector<Seed> seeds;
+    for (u32 end = size; end <= words.size(); end += size) {
+        for (const u32 from : {end - 7, end - 4}) words[from] = branch(from, random() % count * size, 0x0A);
+        words[end - 1] = bx_lr;
+        seeds.push_back({at(end - size)});
+    }
+    const FunctionMap functions = discover_functions(module_of(words, seeds)).functions;
+    for (const Seed& seed : seeds) REQUIRE(has_entry(functions, seed.value));
+}
+
 TEST_CASE("any bytes at any address give well-formed functions") {
     std::mt19937 random;
     for (const u32 base : {0u, 0x181u, origin, 0xFFFFF000u}) {
@@ -247,6 +261,14 @@ TEST_CASE("a hint wins back code that was taken for a literal") {
     // After a call that never returns, a constant passes for a load from the code that follows.
     const Words words = {branch(0, 3, 0xEB), 0xE59F0004, bx_lr, branch(3, 3), nop, bx_lr};
     const auto found = discover_functions(module_of(words, {{origin}, {at(4), StartKind::Hint}}));
+    CHECK(found.functions.at(at(4)).instructions == addresses({4, 5}));
+}
+
+TEST_CASE("what is called is code, even where data before it passed for a load from there") {
+    // The constant follows a call that never returns.
+    const Words words = {branch(0, 3, 0xEB), 0xE59F0004, bx_lr, branch(3, 3), nop, bx_lr,
+                         branch(6, 4, 0xEB), bx_lr};
+    const auto found = discover_functions(module_of(words, {{origin}, {at(6)}}));
     CHECK(found.functions.at(at(4)).instructions == addresses({4, 5}));
 }
 

@@ -74,10 +74,20 @@ void trace_tentatively(State& state, const QueueItem& item) {
     store_function(state, item, std::move(result));
 }
 
+/// A call tells for certain that code begins here. What took it for a literal was data itself, read as a
+/// load.
+void win_back_from_literals(State& state, u32 start) {
+    const u32 word = start & ~3u;
+    const auto& relocated = state.module.relocated_words;
+    if (!relocated || !std::binary_search(relocated->begin(), relocated->end(), word))
+        state.release_data(word, 4);
+}
+
 void trace_pending(State& state) {
     while (const std::optional<QueueItem> item = state.next_queued()) {
         const u32 address = item->start.address;
         if (state.has(address, Mark::function_start)) continue;
+        if (item->firm) win_back_from_literals(state, address);
         if (item->firm || state.has(address, Mark::split_start))
             store_function(state, *item, trace(state, item->start, !item->firm));
         else
@@ -85,15 +95,33 @@ void trace_pending(State& state) {
     }
 }
 
+/// A start that was left to another function has no code of its own. When that one has been cut up without
+/// it, nobody runs it, and it is a start like any new one.
+void retrace_lost_starts(State& state) {
+    std::vector<QueueItem> lost;
+    for (const auto& [address, function] : state.functions) {
+        const Start start{address, function.thumb};
+        if (!state.is_held(start))
+            lost.push_back({start, function.kind, !state.has(address, Mark::speculative)});
+    }
+    for (const QueueItem& item : lost) {
+        state.forget(item.start.address);
+        state.enqueue(item);
+    }
+    trace_pending(state);
+}
+
 void trace_seeds(State& state, bool hints) {
     state.following_hints = hints;
     for (const Seed& seed : state.module.seeds) {
         const std::optional<Start> start = start_of_pointer(seed.value);
-        if ((seed.kind == StartKind::Hint) != hints || !start || !state.is_new_start(start->address))
+        if ((seed.kind == StartKind::Hint) != hints || !start || !state.module.contains(start->address))
             continue;
+        // What was taken for a start in vain, or in the other state, gives way to what has really run.
+        if (hints && state.has(start->address, Mark::function_start) && !state.is_held(*start))
+            state.forget(start->address);
+        if (!state.is_new_start(start->address)) continue;
         if (seed.kind == StartKind::Override) state.set(start->address, Mark::overridden);
-        // The interpreter ran it, so whatever took it for a literal was data itself, read as a load.
-        if (hints) state.release_data(start->address & ~3u, 4);
         state.queue_start(*start, seed.kind);
     }
     trace_pending(state);
@@ -192,6 +220,14 @@ void add_shared_entries(State& state) {
 
 } // namespace
 
+bool has_entry(const FunctionMap& functions, u32 address) {
+    return std::any_of(functions.begin(), functions.end(), [&](const auto& pair) {
+        const DiscoveredFunction& function = pair.second;
+        return function.thumb == bit(address, 0) &&
+               std::binary_search(function.entries.begin(), function.entries.end(), address & ~1u);
+    });
+}
+
 DiscoveryResult discover_functions(const GuestModule& module) {
     State state(module);
     if (module.relocated_words)
@@ -202,6 +238,7 @@ DiscoveryResult discover_functions(const GuestModule& module) {
     trace_seeds(state, true);
     scan_gaps(state);
     split_large_functions(state);
+    retrace_lost_starts(state);
     add_shared_entries(state);
     return {std::move(state.byte_kinds), std::move(state.functions)};
 }

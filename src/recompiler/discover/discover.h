@@ -26,6 +26,9 @@ struct DiscoveredFunction {
 /// By start address, bit 0 clear.
 using FunctionMap = std::map<u32, DiscoveredFunction>;
 
+/// Whether some function can be entered at the address, odd for Thumb. Looks through all of them.
+bool has_entry(const FunctionMap& functions, u32 address);
+
 enum class ByteKind : u8 { unclaimed, instruction, data };
 
 struct DiscoveryResult {

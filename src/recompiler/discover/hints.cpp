@@ -31,9 +31,11 @@ bool section_is_for(std::string_view heading, u64 program_id, u64 code_hash) {
            base::parse_integer<u64>(fields[1], 16) == code_hash;
 }
 
+/// A start without instructions has its code in another function, if anywhere.
 bool is_function_start(const FunctionMap& functions, u32 hint) {
     const auto function = functions.find(hint & ~1u);
-    return function != functions.end() && function->second.thumb == bit(hint, 0);
+    return function != functions.end() && function->second.thumb == bit(hint, 0) &&
+           (!function->second.instructions.empty() || has_entry(functions, hint));
 }
 
 } // namespace

@@ -64,6 +64,12 @@ void State::release(std::span<const u32> instructions) {
     held_instructions -= instructions.size();
 }
 
+void State::forget(u32 start) {
+    release(functions.at(start).instructions);
+    functions.erase(start);
+    clear(start, Mark::function_start);
+}
+
 void State::queue_call_target(Start start) {
     if (is_new_start(start.address)) queue_start(start, StartKind::Traced);
 }

@@ -93,6 +93,8 @@ struct State {
     bool is_decoded(Start at) const { return byte_modes[offset(at.address)] & mode_bit(at.thumb); }
 
     bool is_held(Start at) const { return is_decoded(at) && holders[offset(at.address) / 2] != 0; }
+    /// Makes the start of a function an address like any other.
+    void forget(u32 start);
     /// Count a function's instructions in and out of `holders`.
     void hold(std::span<const u32> instructions);
     void release(std::span<const u32> instructions);
