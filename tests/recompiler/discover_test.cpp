@@ -123,6 +123,20 @@ TEST_CASE("a Thumb switch has the cases of its table among the constants, and no
     CHECK(found.functions.at(origin).entries == Words{origin, at(2), at(2) + 2, at(4)});
 }
 
+TEST_CASE("a Thumb switch that calls a helper has its cases in the bytes behind the call") {
+    const auto found = discover_functions(module_of(
+        {
+            0xE806F000, // blx helper
+            0x00040301, // the number of cases, 1; then where it and the default begin, in halfwords from here
+            0x20032002, // movs r0, #2, which nothing reaches; movs r0, #3
+            0x46C04770, // bx lr
+            0xE55EC001, 0xE153000C, 0x37DE3003, 0x27DE300C, 0xE08E3083, 0xE12FFF13, // the helper
+        },
+        {{origin + 1}}));
+    REQUIRE(starts(found) == Words{origin + 1, at(4)});
+    CHECK(found.functions.at(origin).entries == Words{origin, at(2) + 2, at(3)});
+}
+
 TEST_CASE("a walk ends where an override takes over") {
     const auto found = discover_functions(module_of({branch(0, 2, 0x0A), nop, nop, branch(3, 2, 0x1A), bx_lr},
                                                     {{origin}, {at(2), StartKind::Override}}));

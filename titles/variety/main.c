@@ -3,6 +3,7 @@
 #include "runtime.h"
 
 u32 thumb_mix(u32 value, u32 (*step)(u32));
+u32 thumb_case(u32 kind, u32 value);
 
 // The quotient comes back in the low half and the remainder in the high one; of 64 bits, only the quotient.
 u64 uidivmod(u32 dividend, u32 divisor);
@@ -35,7 +36,7 @@ int main(void) {
     u32 value = 1;
     u64 quotients = 0;
     for (u32 i = 1; i <= 1000; ++i) {
-        value = thumb_mix(by_case(i % 6, value) + i, steps[i & 1]);
+        value = thumb_mix(by_case(i % 6, value) + thumb_case(i % 5, i), steps[i & 1]);
         const u64 wide = (u64)value * value;
         quotients += uidivmod(value, i) + idivmod((i32)value, -(i32)i - 1);
         quotients += uldivmod(wide, i) + (u64)ldivmod((i64)wide, -(i64)i - 1);

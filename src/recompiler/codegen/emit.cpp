@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "recompiler/discover/classify.h"
+
 namespace recompiler {
 namespace {
 
@@ -17,6 +19,11 @@ u32 next_distance(const Instruction& in) {
 
 void write_call_returning(const Instruction& in, std::string_view code, u32 link) {
     in.line("CALL_RETURNING({}, {});", code, address_text_thumb(in.context.in_module, link));
+}
+
+/// The helper of a `switch` goes on in its caller, at a place that it has computed from its return address.
+bool leads_into_caller(const Instruction& in, u32 target_register) {
+    return is_case_from_link(in.previous) && bits(in.previous, 12, 4) == target_register;
 }
 
 void write_loads(std::string& out, std::span<const std::string> places) {
@@ -99,8 +106,8 @@ Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link) {
         write_call_returning(in, "recomp_call", (in.address + next_distance(in)) | u32{in.thumb});
         return Flow::continues;
     }
-    if (target_register == link_register)
-        in.leave("RETURN_TO_{}(ctx->r[14]);", in.thumb ? 'T' : 'A');
+    if (target_register == link_register || leads_into_caller(in, target_register))
+        in.leave("RETURN_TO_{}({});", in.thumb ? 'T' : 'A', register_text(target_register));
     else
         in.leave("JUMP_TO({});", in.operand(target_register));
     return Flow::leaves;

@@ -86,7 +86,8 @@ Emitted write_thumb_instruction(std::string& out, const GuestModule& image, Emit
 }
 
 Emitted write_arm_instruction(std::string& out, const GuestModule& image, EmitContext& context, u32 address) {
-    const Instruction in{out, context, address, image.contains(address, 4) ? image.word(address) : 0, false};
+    const auto word_or_zero = [&](u32 place) { return image.contains(place, 4) ? image.word(place) : 0; };
+    const Instruction in{out, context, address, word_or_zero(address), false, word_or_zero(address - 4)};
     in.line("/* {:08X} {:08X} */", address, in.opcode);
     emit_span_declarations(out, context.span_plan, address);
 

@@ -39,4 +39,9 @@ ControlClass classify_arm(u32 word, u32 address);
 /// `second` is the following halfword; pass `has_second` false where the code ends before it.
 ControlClass classify_thumb(u16 first, bool has_second, u16 second, u32 address);
 
+/// ADD Rd, LR, Rm, LSL #1: how the helper of a `switch` finds a case, which is in its caller.
+constexpr bool is_case_from_link(u32 arm_word) {
+    return (arm_word & 0xFFFF0FF0) == 0xE08E0080;
+}
+
 } // namespace recompiler

@@ -34,6 +34,16 @@ u32 function_border(const State& state, u32 jump, i32 step) {
     return address;
 }
 
+/// Looks for an LDRB that reads one byte before the return address, and for what turns an entry into a case.
+bool reads_table_at_return(const GuestModule& module, u32 routine) {
+    constexpr u32 length = 6;
+    if (routine % 4 != 0 || !module.contains(routine, 4 * length)) return false;
+    if ((module.word(routine) & 0xFFFF0FFF) != 0xE55E0001) return false;
+    for (u32 i = 1; i < length; ++i)
+        if (is_case_from_link(module.word(routine + 4 * i))) return true;
+    return false;
+}
+
 } // namespace
 
 std::vector<u32> unrolled_loop_entries(const State& state, u32 jump) {
@@ -74,6 +84,15 @@ std::vector<u32> thumb_switch_cases(const State& state, u32 jump, std::span<cons
             cases.push_back(row->second);
     }
     return cases;
+}
+
+std::optional<ByteTable> byte_table_behind_call(const GuestModule& module, u32 routine, u32 address) {
+    if (!module.contains(address) || !reads_table_at_return(module, routine)) return std::nullopt;
+    const u8* const table = &module.code[address - module.code_base];
+    ByteTable found{.size = table[0] + 2u, .cases = {}};
+    if (!module.contains(address, found.size)) return std::nullopt;
+    for (u32 i = 1; i < found.size; ++i) found.cases.push_back(address + 2 * table[i]);
+    return found;
 }
 
 } // namespace recompiler::discovery

@@ -1,4 +1,4 @@
-// Where two jumps that compilers write go, although their instruction names no table. Private to discovery.
+// Where the jumps that compilers write go, although their instruction names no table. Private to discovery.
 #pragma once
 
 #include <span>
@@ -18,5 +18,15 @@ bool is_thumb_switch(u16 instruction);
 /// The cases of that `switch`. Its table lies among the constants, and one of the function's `literals` names
 /// it. Asked again after more of the function has been walked, it may find more.
 std::vector<u32> thumb_switch_cases(const State& state, u32 jump, std::span<const u32> literals);
+
+/// armcc ends a Thumb `switch` with a call of an ARM helper, which reads the bytes behind the call: the
+/// number of cases, how many halfwords from there each begins, and the same for the default.
+struct ByteTable {
+    u32 size = 0;
+    std::vector<u32> cases;
+};
+
+/// The table at `address`, if the ARM routine that was called just before it reads one.
+std::optional<ByteTable> byte_table_behind_call(const GuestModule& module, u32 routine, u32 address);
 
 } // namespace recompiler::discovery

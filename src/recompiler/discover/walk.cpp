@@ -89,7 +89,9 @@ private:
             if (control.link) return call(here(control.target), next);
             branch(address, control.target);
             return conditional;
-        case ControlKind::BranchExchangeImmediate: return call({control.target, !start.thumb}, next);
+        case ControlKind::BranchExchangeImmediate:
+            if (start.thumb && byte_table(control.target, next)) return false;
+            return call({control.target, !start.thumb}, next);
         case ControlKind::BranchRegister: return control.link ? resume_at(next) : conditional;
         case ControlKind::Supervisor: return resume_at(next);
         case ControlKind::Return: return conditional;
@@ -117,6 +119,16 @@ private:
     bool call(Start target, u32 next) {
         state.queue_call_target(target);
         return resume_at(next);
+    }
+
+    // Whether the call before `next` is the jump of a `switch`.
+    bool byte_table(u32 routine, u32 next) {
+        const std::optional<ByteTable> table = byte_table_behind_call(module, routine, next);
+        if (!table) return false;
+        state.queue_call_target({routine, false});
+        state.claim_data(next, table->size);
+        pending.insert(pending.end(), table->cases.begin(), table->cases.end());
+        return true;
     }
 
     void branch(u32 from, u32 target) {
