@@ -21,6 +21,14 @@ void write_call_returning(const Instruction& in, std::string_view code, u32 link
     in.line("CALL_RETURNING({}, {});", code, address_text_thumb(in.context.in_module, link));
 }
 
+/// The C function for a start, odd for Thumb, if the unit has one.
+std::optional<std::string_view> find_callee(EmitContext& context, u32 key) {
+    const auto callee = context.function_names.find(key);
+    if (callee == context.function_names.end()) return std::nullopt;
+    context.callees.push_back(callee->second);
+    return callee->second;
+}
+
 /// The helper of a `switch` goes on in its caller, at a place that it has computed from its return address.
 bool leads_into_caller(const Instruction& in, u32 target_register) {
     return is_case_from_link(in.previous) && bits(in.previous, 12, 4) == target_register;
@@ -89,12 +97,11 @@ Flow emit_interpret(const Instruction& in) {
 }
 
 Flow emit_call(const Instruction& in, u32 link, u32 target, bool target_thumb) {
-    const EmitContext& context = in.context;
+    EmitContext& context = in.context;
     in.line("ctx->r[14] = {}; ctx->r[15] = {};", address_text_thumb(context.in_module, link),
             address_text(context.in_module, target));
     if (target_thumb != in.thumb) in.line("ctx->thumb = {:d};", target_thumb);
-    const auto callee = context.function_names.find(target | u32{target_thumb});
-    write_call_returning(in, callee != context.function_names.end() ? callee->second : "recomp_call", link);
+    write_call_returning(in, find_callee(context, target | u32{target_thumb}).value_or("recomp_call"), link);
     return Flow::continues;
 }
 
@@ -114,12 +121,11 @@ Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link) {
 }
 
 Flow emit_jump(const Instruction& in, u32 target) {
-    const EmitContext& context = in.context;
+    EmitContext& context = in.context;
     if (std::binary_search(context.entries.begin(), context.entries.end(), target))
         in.leave("goto L_{:08X};", target);
-    else if (const auto callee = context.function_names.find(target | u32{in.thumb});
-             callee != context.function_names.end())
-        in.leave("ctx->r[15] = {}; TAIL_CALL({});", address_text(context.in_module, target), callee->second);
+    else if (const auto callee = find_callee(context, target | u32{in.thumb}))
+        in.leave("ctx->r[15] = {}; TAIL_CALL({});", address_text(context.in_module, target), *callee);
     else
         in.leave("target = {}; goto dispatch;", address_text(context.in_module, target));
     return Flow::leaves;

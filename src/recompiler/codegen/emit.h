@@ -31,6 +31,7 @@ struct EmitContext {
     std::vector<MemoryAccess> accesses;
     const SpanPlan* span_plan = nullptr;   // none in the first pass
     bool in_module = false;                // addresses are offsets from `module_base`
+    std::vector<std::string_view> callees; // may name one several times
     u32 unspent = 0; // what the block has been charged for the instructions after the present one
 };
 

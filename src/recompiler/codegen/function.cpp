@@ -167,6 +167,7 @@ WrittenFunction write_function(const UnitScope& unit, const KeptFunction& kept, 
     written.text += keep_in_locals(body);
     write_line(written.text, "}}");
     written.text += default_macros;
+    written.callees = std::move(second.callees);
     return written;
 }
 

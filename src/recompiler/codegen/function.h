@@ -37,6 +37,8 @@ struct WrittenFunction {
     std::string text; // the whole definition; it leaves the header's macros as it found them
     /// Discovery's entries and every instruction that follows an interpreted one, ascending.
     std::vector<u32> entries;
+    /// The C functions that the text needs declared, with repeats. They point into the unit's names.
+    std::vector<std::string_view> callees;
 };
 
 /// Both passes, with spans hoisted between them and guest state moved into locals afterwards.

@@ -18,39 +18,6 @@ constexpr size_t instructions_per_file = 5000;
 /// The text of this many is held at a time: some 60 MB, and work enough to keep every thread busy.
 constexpr size_t instructions_per_batch = 250'000;
 
-/// Gathers whole functions into files of a size that compiles in seconds. A file may hold the end of
-/// one unit and the start of the next.
-class CodeFiles {
-public:
-    explicit CodeFiles(const CodeFileSink& sink) : sink(sink) {}
-
-    base::Result<void> add(std::string_view header, std::string_view function, size_t instructions) {
-        if (text.empty()) write_line(text, "#include \"recomp.h\"");
-        if (included != header) {
-            write_line(text, "#include \"{}\"\n", header);
-            included = header;
-        }
-        text += function;
-        instruction_count += instructions;
-        if (instruction_count < instructions_per_file) return {};
-        return close();
-    }
-
-    base::Result<void> close() {
-        if (text.empty()) return {};
-        included.clear();
-        instruction_count = 0;
-        return sink({fmt::format("code{:03}.c", closed++), std::exchange(text, {})});
-    }
-
-private:
-    const CodeFileSink& sink;
-    size_t closed = 0;
-    std::string text;
-    std::string included; // the last unit header that `text` includes
-    size_t instruction_count = 0;
-};
-
 /// A unit with the names that its symbols and its header go by.
 struct NamedUnit : CodeUnit {
     NamedUnit(const CodeUnit& unit, size_t index)
@@ -59,6 +26,59 @@ struct NamedUnit : CodeUnit {
 
     std::string prefix;
     std::string header;
+};
+
+/// GCC would keep a set of options for each declaration that follows the pragma of recomp.h, which takes more
+/// time and memory than the code.
+std::string with_plain_options(std::string_view declarations) {
+    return fmt::format("#pragma GCC push_options\n#pragma GCC reset_options\n{}#pragma GCC pop_options\n",
+                       declarations);
+}
+
+void declare_tables(std::string& text, const NamedUnit& unit) {
+    if (unit.module_name) write_line(text, "extern uint32_t {}base;", unit.prefix);
+    write_line(text, "extern RECOMP_HIDDEN uint8_t {}recomp_stale[];", unit.prefix);
+    write_line(text, "extern RECOMP_HIDDEN uint32_t {}recomp_starts[];", unit.prefix);
+}
+
+void declare_function(std::string& text, std::string_view name) {
+    write_line(text, "uint32_t {}(Context *ctx);", name);
+}
+
+/// Gathers whole functions into files of a size that compiles in seconds. A file may hold the end of one unit
+/// and the start of the next, and declares only what it uses.
+class CodeFiles {
+public:
+    explicit CodeFiles(const CodeFileSink& sink) : sink(sink) {}
+
+    base::Result<void> add(const NamedUnit& unit, const WrittenFunction& function, size_t instructions) {
+        if (declared.insert(unit.header).second) declare_tables(declarations, unit);
+        for (const std::string_view callee : function.callees)
+            if (declared.emplace(callee).second) declare_function(declarations, callee);
+        text += function.text;
+        instruction_count += instructions;
+        if (instruction_count < instructions_per_file) return {};
+        return close();
+    }
+
+    base::Result<void> close() {
+        if (text.empty()) return {};
+        std::string contents =
+            fmt::format("#include \"recomp.h\"\n{}\n{}", with_plain_options(declarations), text);
+        declarations.clear();
+        declared.clear();
+        text.clear();
+        instruction_count = 0;
+        return sink({fmt::format("code{:03}.c", closed++), std::move(contents)});
+    }
+
+private:
+    const CodeFileSink& sink;
+    size_t closed = 0;
+    std::string declarations;
+    std::set<std::string> declared; // functions, and units by their header
+    std::string text;
+    size_t instruction_count = 0;
 };
 
 /// An override in the module "executable" is one of the executable's.
@@ -104,16 +124,13 @@ private:
     std::string wrappers;
 };
 
-std::string declarations(const NamedUnit& unit, std::span<const OverrideSpec> overrides,
-                         std::span<const KeptFunction> kept) {
+std::string unit_header(const NamedUnit& unit, std::span<const OverrideSpec> overrides,
+                        std::span<const KeptFunction> kept) {
     std::string text;
-    if (unit.module_name) write_line(text, "extern uint32_t {}base;", unit.prefix);
-    write_line(text, "extern RECOMP_HIDDEN uint8_t {}recomp_stale[];", unit.prefix);
-    write_line(text, "extern RECOMP_HIDDEN uint32_t {}recomp_starts[];", unit.prefix);
-    for (const OverrideSpec& spec : overrides)
-        write_line(text, "uint32_t {}(Context *ctx);", spec.override_name);
-    for (const KeptFunction& function : kept) write_line(text, "uint32_t {}(Context *ctx);", function.name);
-    return text;
+    declare_tables(text, unit);
+    for (const OverrideSpec& spec : overrides) declare_function(text, spec.override_name);
+    for (const KeptFunction& function : kept) declare_function(text, function.name);
+    return with_plain_options(text);
 }
 
 size_t instruction_count(const KeptFunction& kept) {
@@ -138,8 +155,11 @@ base::Result<std::vector<WrittenFunction>> write_functions(const NamedUnit& unit
         pool.parallel_for(end - next, [&](size_t i) {
             written[next + i] = write_function(scope, kept[next + i], next + i);
         });
-        for (; next < end; ++next)
-            TRY(code.add(unit.header, std::exchange(written[next].text, {}), instruction_count(kept[next])));
+        for (; next < end; ++next) {
+            TRY(code.add(unit, written[next], instruction_count(kept[next])));
+            written[next].text = {};
+            written[next].callees = {};
+        }
     }
     return written;
 }
@@ -167,7 +187,7 @@ base::Result<std::vector<GeneratedFile>> stream_unit(std::span<const CodeUnit> u
         const std::vector<OverrideSpec> own = overrides_of(unit, overrides);
         Selection selection = select_functions(unit.functions, unit.prefix);
         for (const OverrideSpec& spec : own) originals.take_over(unit, spec, selection.names);
-        files.push_back({unit.header, declarations(unit, own, selection.kept)});
+        files.push_back({unit.header, unit_header(unit, own, selection.kept)});
 
         const auto written = write_functions(unit, selection, code, pool);
         TRY(written);

@@ -93,12 +93,30 @@ TEST_CASE("files close at 5000 instructions and may hold two units") {
     CHECK(names_of(files) ==
           "recomp.h functions.h m001_functions.h m002_functions.h entries.c code000.c code001.c ");
     CHECK(holds(files, "code000.c", "uint32_t f_00004E1C(Context *ctx) {"));
-    CHECK(files.back().contents.starts_with(
-        "#include \"recomp.h\"\n#include \"functions.h\"\n\nuint32_t f_00004E20("));
-    CHECK(holds(files, "code001.c", "\n#include \"m002_functions.h\"\n\nuint32_t m002_f_00000000("));
+    CHECK(files.back().contents.starts_with("#include \"recomp.h\"\n"
+                                            "#pragma GCC push_options\n#pragma GCC reset_options\n"
+                                            "extern RECOMP_HIDDEN uint8_t recomp_stale[];\n"
+                                            "extern RECOMP_HIDDEN uint32_t recomp_starts[];\n"
+                                            "extern uint32_t m002_base;\n"
+                                            "extern RECOMP_HIDDEN uint8_t m002_recomp_stale[];\n"
+                                            "extern RECOMP_HIDDEN uint32_t m002_recomp_starts[];\n"
+                                            "#pragma GCC pop_options\n\nuint32_t f_00004E20("));
+    CHECK(holds(files, "code001.c", "\nuint32_t m002_f_00000000("));
     CHECK(holds(files, "entries.c", "    {0, 0, 0, 0, 0, 0, m001_recomp_stale, m001_recomp_starts},\n"));
     CHECK(holds(files, "entries.c", "    {\"small\", &m002_base, 0x4E28u, 1, m002_entries},\n"));
     CHECK(!holds(files, "recomp.h", "#include \""));
+}
+
+TEST_CASE("a code file declares the functions that it calls, once, whichever file they are in") {
+    // Both call the third: bl, b; bl; then bx lr.
+    const GuestModule image = word_module(0, {0xEB000001, 0xEA000000, 0xEBFFFFFF, arm_return}, {0, 8, 12});
+    const FunctionMap functions = discover_functions(image).functions;
+    const CodeUnit unit{image, functions, std::nullopt};
+    const std::string code = write_unit({&unit, 1}, {}).back().contents;
+    const std::string_view declarations =
+        std::string_view(code).substr(0, code.find("#pragma GCC pop_options"));
+    CHECK(declarations.find("uint32_t f_0000000C(Context *ctx);") != declarations.npos);
+    CHECK(declarations.find("uint32_t f_0000000C") == declarations.rfind("uint32_t f_"));
 }
 
 TEST_CASE("a large unit keeps its numbering from first file to last, and stops at a file that is refused") {
