@@ -60,6 +60,17 @@ std::vector<Sample> samples_of(Canvas& canvas) {
     return samples;
 }
 
+/// Nothing else lies there.
+bool is_clear_behind_buffers(Canvas& canvas) {
+    const u32 size = 4 * canvas.width * canvas.height;
+    const auto is_clear = [&](u32 start, u32 end) {
+        return std::ranges::all_of(canvas.vram().subspan(start, end - start),
+                                   [](u8 byte) { return byte == 0; });
+    };
+    return is_clear(Canvas::color_offset + size, Canvas::depth_offset) &&
+           is_clear(Canvas::depth_offset + size, Canvas::texture_offset(0));
+}
+
 bool is_close(const Sample& a, const Sample& b, ColorFormat format, u32 steps) {
     constexpr u32 step_of[][4] = {{}, {}, {9, 5, 9, 0}, {9, 9, 9, 0}, {17, 17, 17, 17}};
     for (u32 c = 0; c < 4; ++c) {
@@ -164,6 +175,7 @@ Difference DrawComparison::compare(std::string_view name, const std::function<vo
     REQUIRE(hardware.gpu.renderer->write_back_all(hardware.view));
     CHECK(recorded_draws == hardware.gpu.counters.draws);
     CHECK(log.count("could not") == 0);
+    for (Canvas* canvas : {&software, &hardware}) CHECK(is_clear_behind_buffers(*canvas));
 
     const std::vector<Sample> expected = samples_of(software), found = samples_of(hardware);
     const ColorFormat format = color_buffer_state(software.registers, 0).format;

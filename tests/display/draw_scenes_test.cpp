@@ -64,6 +64,19 @@ void triangles(Canvas& canvas) {
     }
 }
 
+/// The viewport reaches past one edge of the buffer after the other.
+void shaken_picture(Canvas& canvas) {
+    SceneRandom random(9);
+    canvas.registers[reg::depth_color_mask] = nearer_wins;
+    for (const i32 far : {2, 8, 16}) {
+        for (const auto& [x, y] : {std::pair{-far, 0}, {far, 0}, {0, -far}, {0, far}}) {
+            canvas.set_viewport(x, y, Canvas::columns, Canvas::rows);
+            canvas.registers[reg::framebuffer_size] ^= 1 << 24;
+            draw(canvas, random.triangles(4, 0.7f));
+        }
+    }
+}
+
 void edges_on_pixel_centres(Canvas& canvas) {
     const f32 x = 1.0f / Canvas::columns, y = 1.0f / Canvas::rows;
     canvas.registers[reg::logic_op] = u32(LogicOp::bit_xor);
@@ -347,7 +360,8 @@ constexpr Scene scenes[] = {
     SCENE(triangles),          SCENE(edges_on_pixel_centres), SCENE(textures),       SCENE(lit_ball_in_fog),
     SCENE(procedural_bricks),  SCENE(stencil_and_blending),   SCENE(depths),         SCENE(vertex_formats),
     SCENE(arrays_that_change), SCENE(geometry_shader),        SCENE(drawn_textures), SCENE(tall_target),
-    SCENE(tables_that_change), SCENE(borders_between_levels)};
+    SCENE(tables_that_change), SCENE(borders_between_levels), SCENE(shaken_picture),
+};
 
 void check_scene(DrawComparison& comparison, const Scene& scene) {
     const Difference difference = comparison.compare(scene.name, scene.draw);
@@ -377,7 +391,8 @@ void check_scenes(u32 scale, std::string_view switches, std::string_view chosen 
 
 TEST_CASE("scenes come out as in software, at every resolution") {
     check_scenes(1, "WAIT_FOR_SHADERS");
-    check_scenes(2, "WAIT_FOR_SHADERS", "triangles edges_on_pixel_centres drawn_textures tall_target");
+    check_scenes(2, "WAIT_FOR_SHADERS",
+                 "triangles edges_on_pixel_centres drawn_textures tall_target shaken_picture");
     check_scenes(3, "WAIT_FOR_SHADERS", "triangles textures geometry_shader tall_target");
 }
 

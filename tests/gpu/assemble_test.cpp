@@ -44,14 +44,22 @@ TEST_CASE("topologies expand to triangles") {
     CHECK(std::get<PassThroughIndices>(strip).strip);
 }
 
-TEST_CASE_FIXTURE(AssemblyScene, "the viewport decides the buffer's size and the rectangle") {
+TEST_CASE_FIXTURE(AssemblyScene, "a buffer is as large as its register says, and the viewport is cut to it") {
+    const auto rectangle = [&] {
+        const DrawArea drawn = area();
+        CHECK(std::pair(drawn.width, drawn.height) == std::pair(240u, 400u));
+        return std::array{drawn.rectangle.x0, drawn.rectangle.y0, drawn.rectangle.x1, drawn.rectangle.y1};
+    };
     registers[reg::framebuffer_size] = 399 << 12 | 240;
-    CHECK(area().width == 400);
-    CHECK(area().height == 400);
-    CHECK(area().rectangle.y0 == 160);
-    CHECK(area().rectangle.y1 == 400);
+    CHECK(rectangle() == std::array{0, 160, 240, 400});
     registers[reg::framebuffer_size] |= 1 << 24;
-    CHECK(area().rectangle.y1 == 240);
+    CHECK(rectangle() == std::array{0, 0, 240, 240});
+    registers[reg::viewport_origin] = 300 << 16 | 0x3FE;
+    CHECK(rectangle() == std::array{0, 300, 240, 400});
+
+    registers[reg::framebuffer_size] = 0;
+    CHECK(area().width == 398);
+    CHECK(area().height == 540);
 
     registers[reg::viewport_origin] = 0x01FF0200;
     CHECK(viewport_config(registers)->x == -512);

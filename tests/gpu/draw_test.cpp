@@ -54,8 +54,10 @@ TEST_CASE("a buffer whose width is not whole tiles is not overrun") {
     }
 }
 
-TEST_CASE_FIXTURE(DrawScene, "a huge viewport draws into a bounded buffer, an infinite one into none") {
+TEST_CASE_FIXTURE(
+    DrawScene, "of a buffer without a size, a huge viewport makes a bounded one and an infinite one none") {
     registers[reg::color_buffer_address] = fcram_base / 8;
+    registers[reg::framebuffer_size] = 0;
     const auto with_half_size = [&](u32 f24) {
         registers[reg::viewport_half_width] = registers[reg::viewport_half_height] = f24;
         return draw(flat_quad(-1, -1, 1, 1)).pixels_written;

@@ -32,10 +32,6 @@ inline TriangleVertices triangle_vertices(const AssembledTriangles& triangles, s
             &triangles.vertices[indices[2]]};
 }
 
-inline bool is_empty(const PixelRectangle& box) {
-    return box.x0 >= box.x1 || box.y0 >= box.y1;
-}
-
 /// The pixels of `limit`, which must not be negative, whose centres lie in the triangle's bounding box. A
 /// coordinate that is NaN is ignored.
 [[gnu::always_inline]] inline PixelRectangle bounding_pixels(const TriangleVertices& vertices,

@@ -35,13 +35,16 @@ DepthMap depth_map_config(const Registers& registers) {
 
 DrawArea draw_area(const Registers& registers, const Viewport& viewport) {
     const u32 size = registers[reg::framebuffer_size];
-    const i32 right = std::min(nearest(viewport.x + viewport.width), max_buffer_side);
-    const i32 top = std::min(nearest(viewport.y + viewport.height), max_buffer_side);
-    const i32 width = std::max({right, 1, static_cast<i32>(bits(size, 0, 11))});
-    const i32 height = std::max(top, static_cast<i32>(bits(size, 12, 10)) + 1);
     const bool flipped = !bit(size, 24);
+    const i32 right = nearest(viewport.x + viewport.width), top = nearest(viewport.y + viewport.height);
+    i32 width = static_cast<i32>(bits(size, 0, 11)), height = static_cast<i32>(bits(size, 12, 10)) + 1;
+    if (width == 0) {
+        width = std::clamp(right, 1, max_buffer_side);
+        height = std::clamp(top, height, max_buffer_side);
+    }
 
-    PixelRectangle rectangle{std::max(nearest(viewport.x), 0), std::max(nearest(viewport.y), 0), right, top};
+    PixelRectangle rectangle{std::max(nearest(viewport.x), 0), std::max(nearest(viewport.y), 0),
+                             std::min(right, width), std::min(top, height)};
     if (flipped) rectangle = {rectangle.x0, height - rectangle.y1, rectangle.x1, height - rectangle.y0};
     return {static_cast<u32>(width), static_cast<u32>(height), rectangle, flipped};
 }

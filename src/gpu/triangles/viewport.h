@@ -22,14 +22,19 @@ struct PixelRectangle {
     i32 x0 = 0, y0 = 0, x1 = 0, y1 = 0;
 };
 
-/// The size of the colour and depth buffers, and the part of them that the viewport covers.
+inline bool is_empty(const PixelRectangle& box) {
+    return box.x0 >= box.x1 || box.y0 >= box.y1;
+}
+
+/// The size of the colour and depth buffers, and the part of them that the viewport covers. A viewport may
+/// reach past them, as when a title shakes its picture.
 struct DrawArea {
     u32 width = 0, height = 0;
     PixelRectangle rectangle;
     bool flipped = false; ///< window y becomes height - y
 };
 
-/// A viewport may be infinite; the buffers that it implies end here.
+/// A title that never gave its buffers a size has some as large as the viewport; they end here.
 inline constexpr i32 max_buffer_side = 2048;
 
 /// None when a side is zero or negative: such a draw is dropped.

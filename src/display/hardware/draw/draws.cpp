@@ -40,20 +40,20 @@ base::Result<void> Draws::draw(gpu::GpuMemoryView& view, const gpu::HardwareDraw
         vertex_uploads.forget_twin();
     else if (!parts.inbetween.enabled())
         return {};
-    const auto scissor = clamped_scissor(state.area);
-    if (!scissor || !has_triangles(input)) return {};
+    const gpu::PixelRectangle& scissor = state.area.rectangle;
+    if (is_empty(scissor) || !has_triangles(input)) return {};
 
     // These may submit the batch, and with it the ring, so nothing is uploaded before them.
     TRY(arrays.make_room(parts.submissions));
     TRY(parts.textures.make_room());
     const auto targets =
-        parts.targets.acquire(view, state, static_cast<u32>(scissor->y0), static_cast<u32>(scissor->y1),
+        parts.targets.acquire(view, state, static_cast<u32>(scissor.y0), static_cast<u32>(scissor.y1),
                               parts.drawn_textures.textures_from_marked_surfaces());
     TRY(targets);
     if (!targets->normal && !targets->inbetween) return {};
 
     const auto placement =
-        place_draw(input, *scissor, targets->y_offset, parts.settings.scale, parts.device.properties.limits);
+        place_draw(input, targets->y_offset, parts.settings.scale, parts.device.properties.limits);
     TRY(placement);
     const auto textures =
         parts.textures.bind(state.textures, input.surfaces, targets->normal, targets->inbetween);

@@ -51,14 +51,6 @@ bool has_alpha(gpu::ColorFormat format) {
 
 } // namespace
 
-std::optional<gpu::PixelRectangle> clamped_scissor(const gpu::DrawArea& area) {
-    const gpu::PixelRectangle scissor{std::max(area.rectangle.x0, 0), std::max(area.rectangle.y0, 0),
-                                      std::min(area.rectangle.x1, static_cast<i32>(area.width)),
-                                      std::min(area.rectangle.y1, static_cast<i32>(area.height))};
-    if (scissor.x0 >= scissor.x1 || scissor.y0 >= scissor.y1) return std::nullopt;
-    return scissor;
-}
-
 u32 depth_flags(const gpu::HardwareDrawInput& input) {
     const gpu::DepthMap& map = input.fragments.depth_map;
     const u32 flags = map.w_buffer ? depth_flag::w_buffer | depth_flag::written_by_shader : 0;
@@ -67,9 +59,10 @@ u32 depth_flags(const gpu::HardwareDrawInput& input) {
     return flags | depth_flag::shaded_on_gpu | (viewport_can_map ? 0 : depth_flag::written_by_shader);
 }
 
-base::Result<Placement> place_draw(const gpu::HardwareDrawInput& input, gpu::PixelRectangle scissor,
-                                   u32 y_offset, u32 scale, const VkPhysicalDeviceLimits& limits) {
+base::Result<Placement> place_draw(const gpu::HardwareDrawInput& input, u32 y_offset, u32 scale,
+                                   const VkPhysicalDeviceLimits& limits) {
     const gpu::DrawArea& area = input.fragments.area;
+    const gpu::PixelRectangle& scissor = area.rectangle;
     const auto signed_scale = static_cast<i32>(scale);
     Placement placement{
         .viewport = {0, 0, static_cast<f32>(area.width), static_cast<f32>(area.height), 0, 1},

@@ -7,16 +7,13 @@
 
 namespace display {
 
-/// The draw's rectangle inside its buffer. None when that is empty.
-std::optional<gpu::PixelRectangle> clamped_scissor(const gpu::DrawArea& area);
-
 /// Those of `depth_flag`. The shader writes depth only where the viewport's range cannot do the mapping.
 u32 depth_flags(const gpu::HardwareDrawInput& input);
 
 /// `y_offset` is how much taller the surfaces are than the draw's buffer. Fails for a viewport that is beyond
 /// the GPU's limits, which only one that the GPU shades can be.
-base::Result<Placement> place_draw(const gpu::HardwareDrawInput& input, gpu::PixelRectangle scissor,
-                                   u32 y_offset, u32 scale, const VkPhysicalDeviceLimits& limits);
+base::Result<Placement> place_draw(const gpu::HardwareDrawInput& input, u32 y_offset, u32 scale,
+                                   const VkPhysicalDeviceLimits& limits);
 
 DepthStencilState depth_stencil_state(const std::optional<gpu::DepthBufferState>& buffer);
 
