@@ -19,6 +19,7 @@ Gpu::Gpu()
     : observer(std::make_unique<NullObserver>()), vertex_workspace(std::make_unique<VertexWorkspace>()),
       instance_id(instances++) {
     default_attributes.fill(default_vector);
+    OnceATitle::begin_title();
 }
 
 Gpu::Gpu(Gpu&&) noexcept = default;

@@ -1,7 +1,10 @@
 // The log targets that several of the GPU's files write to.
 #pragma once
 
+#include <atomic>
+
 #include "base/log/log.h"
+#include "base/types.h"
 
 namespace gpu {
 
@@ -12,5 +15,21 @@ inline constexpr base::Log jit_log{"morvek_gpu::shader::jit"};
 
 /// At trace level, shaders run one at a time and report the first NaN that each makes.
 inline constexpr base::Log nan_log{"morvek_gpu::shader::nan"};
+
+/// For a line that would come again with every draw. A static one for each such line; any thread.
+class OnceATitle {
+public:
+    /// Called when a `Gpu` is built.
+    static void begin_title() { ++titles; }
+
+    bool is_due() {
+        const u64 now = titles;
+        return logged_in.exchange(now) != now;
+    }
+
+private:
+    static inline std::atomic<u64> titles = 1;
+    std::atomic<u64> logged_in = 0;
+};
 
 } // namespace gpu

@@ -74,8 +74,8 @@ TEST_CASE_FIXTURE(ShadingScene,
     }
 
     registers[reg::geometry_mode] = 1;
-    CHECK(shade(copying_shader, one_triangle, 6).empty());
-    CHECK(log.has("geometry shader mode 1 is not implemented"));
+    for (int draw = 0; draw < 2; ++draw) CHECK(shade(copying_shader, one_triangle, 6).empty());
+    CHECK(log.count("geometry shader mode 1 is not implemented") == 1);
 }
 
 TEST_CASE_FIXTURE(ShadingScene, "a draw keeps only so many triangles of a geometry program") {

@@ -94,7 +94,8 @@ void add_immediate_attribute(Gpu& gpu, const Vec4& value) {
     gpu.immediate_attribute = 0;
     if (gpu.immediate_vertices.size() >= max_immediate_vertices) return;
     gpu.immediate_vertices.push_back(gpu.immediate_vertex);
-    if (gpu.immediate_vertices.size() == max_immediate_vertices)
+    static OnceATitle warning;
+    if (gpu.immediate_vertices.size() == max_immediate_vertices && warning.is_due())
         gpu_log.warn("an immediate draw has reached {} vertices; dropping the rest", max_immediate_vertices);
 }
 

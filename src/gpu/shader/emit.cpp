@@ -1,6 +1,6 @@
 #include "gpu/shader/emit.h"
 
-#include <atomic>
+#include <utility>
 
 #include "gpu/log.h"
 
@@ -9,8 +9,8 @@ namespace gpu {
 namespace {
 
 void warn_of_dropped_triangles() {
-    static std::atomic_flag warned;
-    if (!warned.test_and_set())
+    static OnceATitle warning;
+    if (warning.is_due())
         shader_log.warn("a geometry program emits more than {} triangles at a time; dropping the rest",
                         max_triangles_per_invocation);
 }

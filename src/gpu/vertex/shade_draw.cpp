@@ -151,7 +151,8 @@ std::vector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTa
         const size_t count = std::min(chunk.size(), max_geometry_vertices - vertices.size());
         vertices.insert(vertices.end(), chunk.begin(), chunk.begin() + count);
     }
-    if (emitted > max_geometry_vertices)
+    static OnceATitle warning;
+    if (emitted > max_geometry_vertices && warning.is_due())
         raster_log.warn("a geometry shader emits more than {} triangles in one draw, dropping the rest",
                         max_geometry_triangles);
     return vertices;
@@ -160,7 +161,8 @@ std::vector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTa
 std::vector<ShadedVertex> run_geometry_stage(const Registers& registers, const CpuInputs& inputs,
                                              const OutputMap& map) {
     if (const u32 mode = bits(registers[reg::geometry_mode], 0, 8); mode != 0) {
-        raster_log.warn("geometry shader mode {} is not implemented", mode);
+        static std::array<OnceATitle, 256> warnings;
+        if (warnings[mode].is_due()) raster_log.warn("geometry shader mode {} is not implemented", mode);
         return {};
     }
     const std::vector<InputRecord> invocations = gather_invocations(registers, inputs);
