@@ -23,10 +23,12 @@ constexpr bool in_port(u32 id, u32 port) {
 inline constexpr u32 cull_mode = 0x040;
 inline constexpr u32 viewport_half_width = 0x041;
 inline constexpr u32 viewport_half_height = 0x043;
+inline constexpr u32 clip_plane_enable = 0x047;
 inline constexpr u32 depth_scale = 0x04D;
 inline constexpr u32 depth_offset = 0x04E;
 inline constexpr u32 output_map_count = 0x04F;
 inline constexpr u32 output_map = 0x050; ///< seven registers
+inline constexpr u32 scissor_mode = 0x065;
 inline constexpr u32 viewport_origin = 0x068;
 inline constexpr u32 depth_map_enable = 0x06D;
 inline constexpr u32 vectors_per_shaded_vertex = 0x24A;

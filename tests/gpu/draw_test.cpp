@@ -146,6 +146,28 @@ TEST_CASE_FIXTURE(DrawScene, "a draw is traced from its registers to its result"
     CHECK(log.count("draw: 6 vertices, topology") == 1);
 }
 
+TEST_CASE("what is not implemented is said once a title") {
+    constexpr struct {
+        u32 id, value;
+        std::string_view line;
+    } features[] = {{reg::scissor_mode, 3, "the title uses the scissor test, which is not implemented"},
+                    {reg::clip_plane_enable, 1, "uses a clip plane"},
+                    {reg::texture0_parameters, 1 << 28, "uses a cube map"},
+                    {reg::texture0_parameters, 2 << 28, "uses a shadow map"},
+                    {reg::combiner_update, 7, "uses gas"}};
+    for (const auto& [id, value, line] : features) {
+        const LogCapture log;
+        for (int title = 0; title < 2; ++title) {
+            DrawScene scene;
+            scene.show_texture();
+            scene.registers[id] |= value;
+            for (int draw = 0; draw < 3; ++draw) scene.draw_red();
+        }
+        CHECK(log.count(line) == 2);
+        CHECK(log.messages().size() == 2);
+    }
+}
+
 TEST_CASE_FIXTURE(RendererScene, "a renderer that accepts a draw leaves guest memory alone") {
     for (const bool shades : {true, false}) {
         renderer.shades = shades;

@@ -7,6 +7,7 @@
 #include "gpu/draw/draw_trace.h"
 #include "gpu/draw/fragment_setup.h"
 #include "gpu/draw/hardware_draw_input.h"
+#include "gpu/draw/missing_features.h"
 #include "gpu/formats/tiling.h"
 #include "gpu/gpu.h"
 #include "gpu/log.h"
@@ -177,6 +178,7 @@ private:
 bool draw_primitives(const Registers& registers, GpuMemoryView& view, Gpu& gpu, DrawInput input) {
     const auto viewport = viewport_config(registers);
     if (!viewport) return true;
+    warn_of_missing_features(registers);
     trace_draw(registers, view.linear_heap_base, *viewport, element_count(input));
     return Draw(registers, view, gpu, *viewport).carry_out(input);
 }
