@@ -86,7 +86,7 @@ TEST_CASE_FIXTURE(ShadingScene, "a draw keeps only so many triangles of a geomet
     CHECK(log.count("dropping the rest") == 1);
 }
 
-TEST_CASE("a geometry shader turns points into squares") {
+TEST_CASE("a geometry shader turns points into squares that face one way") {
     RasterScene scene(256, 256);
     std::vector<ShadedVertex> points;
     for (u32 k = 0; k < 1024; ++k) {
@@ -102,13 +102,14 @@ TEST_CASE("a geometry shader turns points into squares") {
             SetEmit 0; Add o0 c0 v0; Emit
             SetEmit 1; Add o0 c1 v0; Emit
             SetEmit 2 primitive; Mov o0 v0; Emit
-            Add r0 c0 v0; Add o0 c1 r0; Emit
+            SetEmit 2 primitive reversed; Add r0 c0 v0; Add o0 c1 r0; Emit
             End)"))
         .set_uniforms(reg::geometry_unit, 0, sides)
         .write(reg::geometry_stage, 2)
         .write(reg::vectors_per_shaded_vertex, 1)
         .write(reg::geometry_unit + reg::unit::input_count, 1)
         .write(reg::geometry_unit + reg::unit::input_permutation, 0x10)
+        .write(reg::cull_mode, 2)
         .draw_arrays(0, 1024)
         .run(scene.gpu, scene.view);
     scene.keep("geometry-squares");

@@ -168,14 +168,14 @@ TEST_CASE("calls, branches and loops") {
 TEST_CASE("a geometry program emits triangles from three corners that keep their contents") {
     const ShaderUnit unit = unit_running("SetEmit 0; Mov o0 c1; Emit; SetEmit 1; Mov o0 c2; Emit;"
                                          "Cmp gt gt v0 v1; JmpC x end; SetEmit 3 primitive; Mov o0 v0; Emit;"
-                                         "SetEmit 0 primitive; Mov o0 c4; Emit; end:");
+                                         "SetEmit 0 primitive reversed; Mov o0 c4; Emit; end:");
     const std::vector<InputRecord> inputs = {{Vec4{-7}}, {Vec4{1}}};
     run_everywhere(unit, inputs);
     const auto lists = ShaderStage(unit).run_geometry_shader(inputs);
     std::vector<f32> corners;
     for (const EmittedTriangle& triangle : lists.at(0))
         for (const OutputRecord& corner : triangle) corners.push_back(corner[0][0]);
-    CHECK(corners == std::vector<f32>{1, 2, -7, 4, 2, -7});
+    CHECK(corners == std::vector<f32>{1, 2, -7, 2, 4, -7});
     CHECK(lists.at(1).empty());
 
     const ShaderUnit endless = unit_running("SetEmit 0 primitive; again: Emit; JmpU b1 again");

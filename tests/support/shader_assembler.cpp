@@ -115,7 +115,7 @@ private:
         case JmpU: return test_bits(s.at(1)) | label(2) << 10;
         case Loop: return test_bits(s.at(1)) | (label(2) - 1) << 10;
         case BreakC: return test_bits(s.at(1));
-        case SetEmit: return number_in(s.at(1)) << 24 | u32{s.size() > 2} << 23;
+        case SetEmit: return number_in(s.at(1)) << 24 | u32{s.size() > 2} << 23 | u32{s.size() > 3} << 22;
         default: return 0;
         }
     }

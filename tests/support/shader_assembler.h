@@ -5,7 +5,7 @@
 //     Mova a0.xy v1                   Cmp lt ge c0 r1
 //     IfC x&!y else end               IfU b3 else end          tests: x, !y, x|y, x&!y, ...
 //     Call first end                  CallC !x first end       Loop i0 end
-//     JmpU !b0 target                 BreakC y                 SetEmit 2 primitive
+//     JmpU !b0 target                 BreakC y                 SetEmit 2 primitive reversed
 //     end:                            a label stands before the instruction that it names
 #pragma once
 

@@ -20,6 +20,7 @@ void warn_of_dropped_triangles() {
 void set_emit(EmitBuffer& buffer, const DecodedInstruction& instruction) {
     buffer.vertex = instruction.emit_vertex();
     buffer.primitive = instruction.emit_primitive();
+    buffer.reversed = instruction.emit_reversed();
 }
 
 void emit_vertex(EmitBuffer& buffer, const OutputRecord& outputs) {
@@ -29,10 +30,9 @@ void emit_vertex(EmitBuffer& buffer, const OutputRecord& outputs) {
 
 void complete_triangle(EmitBuffer& buffer) {
     if (!buffer.primitive) return;
-    if (buffer.triangles.size() < max_triangles_per_invocation)
-        buffer.triangles.push_back(buffer.staging);
-    else
-        warn_of_dropped_triangles();
+    if (buffer.triangles.size() >= max_triangles_per_invocation) return warn_of_dropped_triangles();
+    EmittedTriangle& triangle = buffer.triangles.emplace_back(buffer.staging);
+    if (buffer.reversed) std::swap(triangle[0], triangle[1]);
 }
 
 } // namespace gpu

@@ -19,6 +19,7 @@ struct EmitBuffer {
     EmittedTriangle staging{};
     u32 vertex = 0;
     bool primitive = false; ///< whether `Emit` completes a triangle
+    bool reversed = false;  ///< whether that triangle is wound the other way round
 };
 
 void set_emit(EmitBuffer&, const DecodedInstruction&);

@@ -138,6 +138,7 @@ struct DecodedInstruction {
     // Of `SetEmit`.
     constexpr u32 emit_vertex() const { return bit(word, 25) ? 2 : bits(word, 24, 1); }
     constexpr bool emit_primitive() const { return bit(word, 23); }
+    constexpr bool emit_reversed() const { return bit(word, 22); }
 };
 
 struct ProgramInfo {

@@ -69,9 +69,7 @@ private:
         const DecodedInstruction& instruction = counted(step.pc);
         switch (instruction.opcode) {
         case Loop: split_block(exits::LoopStart{instruction.int_uniform(), step.depth}); break;
-        case SetEmit:
-            split_block(exits::SetEmit{instruction.emit_vertex(), instruction.emit_primitive()});
-            break;
+        case SetEmit: split_block(exits::SetEmit{instruction.word}); break;
         case Emit: split_block(exits::Emit{}); break;
         default: emit_arithmetic(instruction);
         }

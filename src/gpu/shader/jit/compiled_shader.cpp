@@ -32,7 +32,7 @@ void reset(jit::EmitContext& emit, size_t expected_triangles) {
         lane.triangles.clear();
         lane.triangles.reserve(expected_triangles);
         lane.vertex = 0;
-        lane.primitive = false;
+        lane.primitive = lane.reversed = false;
         for (OutputRecord& corner : lane.staging)
             for_each_bit(emit.output_mask, [&](u32 index) { corner[index] = {}; });
     }

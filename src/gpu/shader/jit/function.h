@@ -135,8 +135,7 @@ struct LoopEnd {
 };
 
 struct SetEmit {
-    u32 vertex;
-    bool primitive;
+    u32 word; ///< the instruction
 };
 
 struct Emit {};

@@ -290,8 +290,7 @@ private:
     }
 
     void write_exit(exits::SetEmit set) {
-        mov(arguments[1], set.vertex);
-        mov(arguments[2], set.primitive ? 1 : 0);
+        mov(arguments[1], set.word);
         call_helper(morvek_set_emit);
         go_to(0);
     }
@@ -353,8 +352,8 @@ private:
     const Xbyak::Reg32 aL = r13d, budget = r14d;
     const std::array<Xbyak::Reg64, 5> kept_registers{rbx, rbp, r12, r13, r14};
 
-    const std::array<Xbyak::Reg64, 3> arguments =
-        base::on_windows ? std::array{rcx, rdx, r8} : std::array{rdi, rsi, rdx};
+    const std::array<Xbyak::Reg64, 2> arguments =
+        base::on_windows ? std::array{rcx, rdx} : std::array{rdi, rsi};
     const Xmm nans = xmm15; ///< with plain products: the lanes in which a watch has seen one
 
     const Function& function;

@@ -29,12 +29,9 @@ void morvek_lit(JitState* state) noexcept {
         value = std::clamp(value, -specular_exponent_limit, specular_exponent_limit);
 }
 
-void morvek_set_emit(JitState* state, u32 vertex, u32 primitive) noexcept {
+void morvek_set_emit(JitState* state, u32 instruction) noexcept {
     if (!state->emit) return;
-    for (EmitBuffer& lane : state->emit->lanes) {
-        lane.vertex = vertex;
-        lane.primitive = primitive != 0;
-    }
+    for (EmitBuffer& lane : state->emit->lanes) set_emit(lane, {.word = instruction});
 }
 
 void morvek_emit(JitState* state) noexcept {

@@ -45,7 +45,7 @@ void morvek_floor(JitState*) noexcept; ///< of all four slots
 void morvek_exp2(JitState*) noexcept;  ///< of slot 0
 void morvek_log2(JitState*) noexcept;
 void morvek_lit(JitState*) noexcept; ///< clamps x, y and w in slots 0 to 2
-void morvek_set_emit(JitState*, u32 vertex, u32 primitive) noexcept;
+void morvek_set_emit(JitState*, u32 instruction) noexcept;
 void morvek_emit(JitState*) noexcept;
 
 } // namespace gpu::jit
