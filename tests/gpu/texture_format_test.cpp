@@ -20,7 +20,7 @@ TEST_CASE("each format decodes its second texel") {
         {Rgb565, {0, 0, 0x42, 0xFC}, 0xFF108AFF},
         {Rgba4, {0, 0, 0x21, 0x43}, 0x11223344},
         {La8, {0, 0, 0x12, 0x34}, 0x12343434},
-        {Hilo8, {0, 0, 0x12, 0x34}, 0xFF123400},
+        {Hilo8, {0, 0, 0x12, 0x34}, 0xFF001234},
         {L8, {0, 0x56}, 0xFF565656},
         {A8, {0, 0x56}, 0x56000000},
         {La4, {0, 0x56}, 0x66555555},

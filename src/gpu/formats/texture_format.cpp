@@ -31,7 +31,7 @@ u32 la8_texel(const u8* tile, u32 k) {
     return grey(tile[2 * k + 1], tile[2 * k]);
 }
 u32 hilo8_texel(const u8* tile, u32 k) {
-    return pack_color(0, tile[2 * k + 1], tile[2 * k], 255);
+    return pack_color(tile[2 * k + 1], tile[2 * k], 0, 255);
 }
 u32 l8_texel(const u8* tile, u32 k) {
     return grey(tile[k], 255);

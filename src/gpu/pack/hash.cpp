@@ -26,14 +26,6 @@ template <size_t texel_size> void untile_unchanged(const GuestTexture& texture, 
     });
 }
 
-/// The two bytes go into red and green here, where drawing has them in green and blue.
-void untile_hilo8(const GuestTexture& texture, std::vector<u8>& rows) {
-    rows.resize(size_t{texture.width} * texture.height * sizeof(u32));
-    for_each_texel(texture, [from = texture.bytes.data(), to = rows.data()](size_t texel, size_t place) {
-        base::store(to + place * sizeof(u32), pack_color(from[2 * texel + 1], from[2 * texel], 0, 255));
-    });
-}
-
 void untile_decoded(const GuestTexture& texture, std::vector<u8>& rows) {
     const auto texels = decode_texture(texture.bytes, texture.format, texture.width, texture.height, 1);
     const size_t width = texture.width;
@@ -49,7 +41,6 @@ void untile(const GuestTexture& texture, std::vector<u8>& rows) {
     case TextureFormat::Rgba5551:
     case TextureFormat::Rgb565:
     case TextureFormat::Rgba4: return untile_unchanged<2>(texture, rows);
-    case TextureFormat::Hilo8: return untile_hilo8(texture, rows);
     default: return untile_decoded(texture, rows);
     }
 }
