@@ -108,6 +108,19 @@ void textures(Canvas& canvas) {
     }
 }
 
+/// Pictures that touch half-way between two pixels. Their first row must not show at the end of the last.
+void scrolled_pictures(Canvas& canvas) {
+    std::vector<u32> texels(16 * 16, pack_color(0, 0, 255, 255));
+    std::fill_n(texels.begin(), 16, ~0u);
+    canvas.set_texture(0, 16, 16, texels, 0x2200);
+    canvas.set_stage(0, replace, 3);
+    for (const u32 upright : {0, 1}) {
+        canvas.registers[reg::framebuffer_size] = upright << 24 | (canvas.height - 1) << 12 | canvas.width;
+        for (f32 y = -1 - 1.0f / Canvas::rows; y < 1; y += 0.5f)
+            draw(canvas, flat_quad(upright - 1.0f, y, upright, y + 0.5f));
+    }
+}
+
 /// Two levels are mixed, whose texels differ in size and in color where they meet the border.
 void borders_between_levels(Canvas& canvas) {
     constexpr u32 border = 0x1100;
@@ -244,7 +257,7 @@ void vertex_formats(Canvas& canvas) {
                                         "Loop i0 end; Add r0 c3 r0; end: Mad o0 v0 c0 r0; End"))
         .set_uniforms(reg::vertex_unit, 0,
                       std::array<Vec4, 4>{{{1 / 512.0f, 1 / 512.0f},
-                                           {1 / 255.0f, 1 / 255.0f, 1 / 255.0f, 1},
+                                           {2 / 255.0f, 1 / 255.0f, -1 / 255.0f, 1},
                                            {0, -1.125f, -0.5f, 1},
                                            {0, 0.375f}}})
         .write_from(reg::output_map_count, {2, 0x03020100, 0x0B0A0908})

@@ -273,7 +273,7 @@ TEST_CASE_FIXTURE(VertexStage,
                                    12, 2,  -1, 3,  -1, -1, -1, -1, -1, 15, -1};
 
     const Shaded shaded = shade(unit_for(repeated("Mov o{0} v{0};", 5) + "End"), vertices, semantics)[1];
-    CHECK(shaded.color == Vec4{-2, 1, 0, 0});
+    CHECK(shaded.color == Vec4{1, 1, 0, 0});
     CHECK(shaded.texcoords01 == Vec4{-56, 200, -300, 1.5f});
     CHECK(shaded.texcoord2_and_depth == Vec4{7, 0, 8, 0});
     CHECK(shaded.quaternion == Vec4{8, 0, 0, 0});

@@ -95,6 +95,16 @@ TEST_CASE_FIXTURE(AssemblyScene, "only triangles that cross a plane are clipped"
     CHECK(behind.indices.empty());
 }
 
+TEST_CASE_FIXTURE(AssemblyScene, "a corner's colour is made positive and cut to 1 before it is blended") {
+    for (const f32 z : {-0.5f, 0.5f}) {
+        auto vertices = triangle(z);
+        vertices[2].color = {2, -3, 0.5f};
+        // The fifth vertex is half-way to that corner, where the near plane cuts it off.
+        const auto expected = z < 0 ? Vec4{1, 1, 0.5f} : Vec4{0.5f, 0.5f, 0.25f};
+        CHECK(assemble(vertices).vertices[z < 0 ? 2 : 4].color == expected);
+    }
+}
+
 TEST_CASE_FIXTURE(AssemblyScene, "culling goes by the winding before the flip") {
     for (const u32 upright : {0, 1}) {
         registers[reg::framebuffer_size] = upright << 24 | 239 << 12 | 400;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <tuple>
 
+#include "gpu/formats/vectors.h"
 #include "gpu/registers.h"
 #include "gpu/triangles/primitives.h"
 
@@ -37,6 +38,17 @@ ShadedVertex snapped_to_depth_range(ShadedVertex vertex) {
     else if (depth > -1.00001f && depth < -1)
         z = -w;
     return vertex;
+}
+
+/// Each corner's colour is cut before anything blends it with another's.
+Vec4 cut_color(const Vec4& color) {
+    return std::apply([](auto... value) { return Vec4{std::min(std::abs(value), 1.0f)...}; }, color);
+}
+
+ShadedVertex prepared_for_clipping(const ShadedVertex& vertex) {
+    ShadedVertex corner = snapped_to_depth_range(vertex);
+    corner.color = cut_color(corner.color);
+    return corner;
 }
 
 ShadedVertex between(const ShadedVertex& from, const ShadedVertex& to, f32 amount) {
@@ -87,7 +99,7 @@ bool has_usable_w(const ShadedVertex& vertex) {
 WindowVertex divided_by_w(const ShadedVertex& vertex, const Viewport& viewport) {
     const auto [x, y, z, w] = vertex.position;
     const f32 inv_w = 1 / w;
-    return {.color = scaled(vertex.color, inv_w),
+    return {.color = scaled(cut_color(vertex.color), inv_w),
             .quaternion = scaled(vertex.quaternion, inv_w),
             .uv = {scaled(vertex.uv[0], inv_w), scaled(vertex.uv[1], inv_w), scaled(vertex.uv[2], inv_w)},
             .x = window_coordinate(x * inv_w, viewport.width, viewport.x),
@@ -149,7 +161,7 @@ private:
 
     void add_clipped_triangle(std::array<u32, 3> numbers) {
         Polygon polygon;
-        for (const u32 number : numbers) polygon.add(snapped_to_depth_range(shaded[number]));
+        for (const u32 number : numbers) polygon.add(prepared_for_clipping(shaded[number]));
         for (const PlaneDistance plane : clip_planes) {
             if (polygon.size >= 3) polygon = clipped(polygon, plane);
         }

@@ -114,7 +114,7 @@ std::string glsl_output_components(const OutputMapTable& semantics, size_t first
 void write_outputs(GlslBody& shader, const OutputMapTable& semantics) {
     shader.line("vec4 position = vec4({});", glsl_output_components(semantics, 0, 4));
     shader.text += embedded::glsl_placement;
-    shader.line("out_color = vec4({});", glsl_output_components(semantics, 4, 8, "1.0"));
+    shader.line("out_color = min(abs(vec4({})), 1.0);", glsl_output_components(semantics, 4, 8, "1.0"));
     shader.line("out_texcoords01 = vec4({});", glsl_output_components(semantics, 8, 12));
     shader.line("out_texcoord2 = vec2({});", glsl_output_components(semantics, 12, 14));
     shader.line("out_depth = position.z / position.w * depth_map.x + depth_map.y;");

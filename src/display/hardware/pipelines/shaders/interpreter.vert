@@ -247,7 +247,7 @@ void main() {
 
     vec4 position = output_slots(0, 0.0);
     place(position);
-    out_color = output_slots(4, 1.0);
+    out_color = min(abs(output_slots(4, 1.0)), 1.0);
     out_texcoords01 = output_slots(8, 0.0);
     out_texcoord2 = output_slots(12, 0.0).xy;
     out_depth = position.z / position.w * depth_map.x + depth_map.y;
