@@ -373,7 +373,7 @@ constexpr Scene scenes[] = {
     SCENE(triangles),          SCENE(edges_on_pixel_centres), SCENE(textures),       SCENE(lit_ball_in_fog),
     SCENE(procedural_bricks),  SCENE(stencil_and_blending),   SCENE(depths),         SCENE(vertex_formats),
     SCENE(arrays_that_change), SCENE(geometry_shader),        SCENE(drawn_textures), SCENE(tall_target),
-    SCENE(tables_that_change), SCENE(borders_between_levels), SCENE(shaken_picture),
+    SCENE(tables_that_change), SCENE(borders_between_levels), SCENE(shaken_picture), SCENE(scrolled_pictures),
 };
 
 void check_scene(DrawComparison& comparison, const Scene& scene) {

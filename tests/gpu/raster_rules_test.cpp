@@ -156,6 +156,18 @@ TEST_CASE_FIXTURE(SmallScene, "every byte survives a texture, a combiner and a b
     CHECK(pixels() == texels);
 }
 
+TEST_CASE_FIXTURE(SmallScene, "a picture that ends on pixel centres does not begin again there") {
+    constexpr u32 repeat = 0x2200, blue = 0xFFFF0000;
+    std::vector<u32> texels(64, blue);
+    std::fill_n(texels.begin(), 8, white);
+    set_texture(0, 8, 8, texels, repeat);
+    set_stage(0, CombinerOperation::replace, 3);
+    const f32 bottom = 4.5f / 8 - 1;
+    draw(flat_quad(-1, bottom, 1, bottom + 1));
+    for (u32 y = 4; y < 11; ++y) CHECK(pixel(8, y) == blue);
+    CHECK(pixel(8, 11) == white);
+}
+
 TEST_CASE_FIXTURE(SmallScene, "the combiner buffer lags a stage behind its updates") {
     constexpr u32 initial = 0x40302010, constant = 0x80706050;
     for (const auto& [reader, expected] :

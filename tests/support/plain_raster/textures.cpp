@@ -114,11 +114,12 @@ Vec4 Texture::fetch(u32 level, i32 x, i32 y) const {
 }
 
 Vec4 Texture::sample_level(u32 level, f32 u, f32 v, bool linear) const {
-    const f32 x = (width >> level) * u, y = (height >> level) * (1 - v);
+    const u32 rows = height >> level;
+    const f32 x = (width >> level) * u, y = rows * (1 - v);
     const auto texel = [&](f32 column, f32 row) {
         return fetch(level, base::sat<i32>(column), base::sat<i32>(row));
     };
-    if (!linear) return texel(std::floor(x), std::floor(y));
+    if (!linear) return texel(std::floor(x), rows - 1.0f - std::floor(rows * v));
     const f32 x0 = std::floor(x - 0.5f), y0 = std::floor(y - 0.5f), fx = x - 0.5f - x0, fy = y - 0.5f - y0;
     return mix(mix(texel(x0, y0), texel(x0 + 1, y0), fx), mix(texel(x0, y0 + 1), texel(x0 + 1, y0 + 1), fx),
                fy);

@@ -113,10 +113,11 @@ private:
 
     /// Lanes outside `linear` take the nearest texel: to them its three neighbours weigh nothing.
     [[gnu::always_inline]] Colors sample_level(const MipLevel& level, Floats u, Floats v, Mask linear) const {
-        const Floats half_texel = linear ? splat(0.5f) : Floats{};
-        const Floats x = to_floats(level.width) * u - half_texel;
-        const Floats y = to_floats(level.height) * (1.0f - v) - half_texel;
-        const Floats left = floor(x), top = floor(y);
+        const Floats height = to_floats(level.height);
+        const Floats x = to_floats(level.width) * u - (linear ? splat(0.5f) : Floats{});
+        // The first row lies at v = 1. Nearest rows are counted from v = 0, which is inside the last one.
+        const Floats y = linear ? height * (1.0f - v) - 0.5f : height * v;
+        const Floats left = floor(x), whole = floor(y), top = linear ? whole : height - 1.0f - whole;
         const Ints x0 = saturate_to_ints(left), y0 = saturate_to_ints(top);
         const TexelLine column0 = column(level, x0), row0 = row(level, y0);
         if (!any(linear)) return fetch_texel(column0, row0);

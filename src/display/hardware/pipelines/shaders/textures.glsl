@@ -29,13 +29,11 @@ float share_inside(vec2 uv, vec2 size, bool linear, bvec2 bordered) {
 }
 
 // A sampler can only have a few fixed border colours, so it clamps to the edge instead.
-vec4 with_border(vec4 color, sampler2D image, TextureUnit unit, vec2 uv, vec2 size, float detail) {
+vec4 with_border(vec4 color, sampler2D image, TextureUnit unit, vec2 uv, vec2 size, float level, bool linear) {
     bvec2 bordered = equal(uvec2(bits(unit.parameters, 12u, 3u), bits(unit.parameters, 8u, 3u)),
                            uvec2(clamp_to_border));
     if (!any(bordered)) return color;
 
-    float level = clamp(detail + unit.bias, float(bits(unit.levels, 0u, 8u)), float(unit.levels >> 8));
-    bool linear = bit(unit.parameters, level > 0.0 ? 2u : 1u);
     if (!bit(unit.parameters, 24u)) level = ceil(level + 0.5) - 1.0;
     size *= exp2(-floor(level));
     vec4 border = unpackUnorm4x8(unit.border);
@@ -51,9 +49,14 @@ vec4 with_border(vec4 color, sampler2D image, TextureUnit unit, vec2 uv, vec2 si
 vec4 sample_unit(sampler2D image, TextureUnit unit, vec3 coordinates) {
     vec2 size = vec2(textureSize(image, 0));
     float detail = level_of_detail(coordinates, size);
+    float level = clamp(detail + unit.bias, float(bits(unit.levels, 0u, 8u)), float(unit.levels >> 8));
+    bool linear = bit(unit.parameters, level > 0.0 ? 2u : 1u);
+
     vec2 uv = coordinates.xy / coordinates.z;
-    uv.y = 1.0 - uv.y; // a texture's first row lies at v = 1
-    return with_border(textureLod(image, uv, detail), image, unit, uv, size, detail);
+    // Rows are counted from v = 0, which is inside the last one; the sampler would count from the first.
+    if (!linear) uv.y = (floor(uv.y * size.y) + 0.5) / size.y;
+    uv.y = 1.0 - uv.y;
+    return with_border(textureLod(image, uv, detail), image, unit, uv, size, level, linear);
 }
 
 // Of the three units and the procedural texture.
