@@ -76,9 +76,14 @@ TEST_CASE_FIXTURE(BareGpu, "each side of a texture copy skips the gaps between i
     for (u32 line = 0; line < 3; ++line) std::copy_n(&source[32 * line], 32, &expected[48 * line]);
     CHECK(bytes(vram_virtual_base + 0x100, 200) == expected);
 
-    texture_copy(gpu, view, fcram_base, vram_base, 200, 0x00010000, 0x00010002);
+    for (const u32 one_piece : {0x00010000, 0x00000000, 0x00000005}) {
+        put(vram_virtual_base, Bytes(200));
+        texture_copy(gpu, view, fcram_base, vram_base, 96, one_piece, 0x00010002);
+        CHECK(bytes(vram_virtual_base, 200) == expected);
+    }
+    texture_copy(gpu, view, fcram_base, vram_base, 200, 0, 0);
     CHECK(bytes(vram_virtual_base, 200) == source);
-    CHECK(gpu.counters.transfers == 3);
+    CHECK(gpu.counters.transfers == 6);
 }
 
 TEST_CASE_FIXTURE(BareGpu, "overlapping copies behave like moves") {

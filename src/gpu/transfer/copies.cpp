@@ -10,10 +10,13 @@ namespace gpu {
 namespace {
 
 struct Lines {
-    explicit Lines(u32 word) : width(bits(word, 0, 16) * 16), gap(bits(word, 16, 16) * 16) {}
+    /// Without a width, the `copied` bytes are one line.
+    Lines(u32 word, u32 copied) : width(bits(word, 0, 16) * 16), gap(bits(word, 16, 16) * 16) {
+        if (width == 0) width = std::max(copied, 1u), gap = 0;
+    }
 
     /// The bytes that `size` of them are spread over.
-    u64 span(u32 size) const { return width == 0 ? size : size + align_up(size, width) / width * gap; }
+    u64 span(u32 size) const { return size + align_up(size, width) / width * gap; }
 
     /// Where byte number `index` lies, and how many bytes of its line are left from there.
     u32 offset_of(u32 index) const { return index + index / width * gap; }
@@ -71,17 +74,14 @@ void dma_copy(Gpu& gpu, GpuMemoryView& view, u32 source, u32 destination, u32 si
 
 void texture_copy(Gpu& gpu, GpuMemoryView& view, u32 input, u32 output, u32 size, u32 input_line,
                   u32 output_line) {
-    const Lines from(input_line), to(output_line);
+    const u32 copied = std::min(size, max_copy_size);
+    const Lines from(input_line, copied), to(output_line, copied);
     const u32 source = view.to_virtual(input), destination = view.to_virtual(output);
     write_back_region(gpu, view, source, from.span(size));
     write_back_region(gpu, view, destination, to.span(size));
     gpu_log.debug("texture copy: 0x{:08X} -> 0x{:08X} size 0x{:X}", input, output, size);
 
-    const u32 copied = std::min(size, max_copy_size);
-    if (from.width == 0 || to.width == 0)
-        move_bytes(view.memory, source, destination, copied);
-    else
-        copy_lines(view.memory, source, destination, copied, from, to);
+    copy_lines(view.memory, source, destination, copied, from, to);
     ++gpu.counters.transfers;
 }
 
