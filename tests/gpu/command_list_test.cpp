@@ -116,6 +116,12 @@ TEST_CASE_FIXTURE(Lists, "lists that jump in a circle or claim gigabytes come to
     run(jump_to(long_circle, 0, List::list_address, 0x100000));
     CHECK(log.count("command list jumps more than") == 2);
 
+    List drawing_circle;
+    drawing_circle.write(reg::vertex_count, 60000).write(reg::draw_arrays, 1);
+    run(jump_to(drawing_circle, 0, List::list_address, 64));
+    CHECK(log.count("command list jumps more than") == 3);
+    CHECK(gpu.counters.draws < 100);
+
     process_command_list(gpu, view, vram_base + vram_size - 64, 0xFFFFFFFC);
     CHECK(gpu.command_words.size() == 16);
 }

@@ -19,6 +19,9 @@ namespace {
 constexpr u32 max_jumps = 65536;
 constexpr u64 max_words = u64{1} << 28;
 
+/// What drawing counts for, in words. Every title's frame stays far below what these allow.
+constexpr u64 words_of_draw = 1 << 14, words_of_element = 1 << 6;
+
 /// The longest list that a jump can name.
 constexpr u32 max_jump_size = 1 << 24;
 constexpr u32 first_read_after_jump = 4096;
@@ -74,6 +77,7 @@ void run_commands(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list, u32 fir
 
 void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
     gpu.pending_jump.reset();
+    const GpuCounters before = gpu.counters;
     u64 words_read = 0;
     for (u32 jumps = 1;; ++jumps) {
         // A jump often names all the rest of a buffer, and leaves it again after a few commands.
@@ -82,7 +86,9 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
 
         const auto jump = std::exchange(gpu.pending_jump, std::nullopt);
         if (!jump) break;
-        if (jumps > max_jumps || words_read > max_words) {
+        const u64 words_drawn = words_of_draw * (gpu.counters.draws - before.draws) +
+                                words_of_element * (gpu.counters.vertices - before.vertices);
+        if (jumps > max_jumps || words_read + words_drawn > max_words) {
             gpu_log.warn("command list jumps more than {} times; stopping", jumps);
             break;
         }
