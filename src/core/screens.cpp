@@ -12,7 +12,8 @@ namespace core {
 namespace {
 
 constexpr u32 rgba_size = 4;
-constexpr u32 two_eyes_mode = 1;
+/// Of the top screen, in its format.
+enum Mode : u32 { wide = 0, two_eyes = 1 };
 constexpr size_t right_eye_view = 2;
 constexpr u64 address_space_size = u64{1} << 32;
 
@@ -23,9 +24,15 @@ struct Framebuffer {
     u32 stride = 0;
     u32 width = 0;
 
+    /// Twice as wide as the screen shows it.
+    bool is_wide() const { return width > gpu::top_screen_width; }
     u32 column_size() const { return gpu::screen_height * bytes_per_pixel(format); }
     u64 size() const { return u64{stride} * width; }
 };
+
+Mode top_screen_mode(const System& system) {
+    return static_cast<Mode>(bits(system.gpu.screens[static_cast<size_t>(Screen::top)].format, 5, 2));
+}
 
 std::optional<Framebuffer> shown_framebuffer(const System& system, Screen screen, Eye eye) {
     const gpu::ScreenFramebuffer& setting = system.gpu.screens[static_cast<size_t>(screen)];
@@ -33,6 +40,7 @@ std::optional<Framebuffer> shown_framebuffer(const System& system, Screen screen
     if (address == 0 || system.screens.force_black) return std::nullopt;
     Framebuffer buffer{memory::to_virtual_address(address, system.kernel.linear_base),
                        gpu::color_format_from_code(setting.format), setting.stride, screen_width(screen)};
+    if (screen == Screen::top && top_screen_mode(system) == wide) buffer.width *= 2;
     if (buffer.stride == 0) buffer.stride = buffer.column_size();
     return buffer;
 }
@@ -67,6 +75,17 @@ constexpr std::array converters = {
     turn_upright<gpu::ColorFormat::Rgba8>, turn_upright<gpu::ColorFormat::Rgb8>,
     turn_upright<gpu::ColorFormat::Rgb565>, turn_upright<gpu::ColorFormat::Rgb5A1>,
     turn_upright<gpu::ColorFormat::Rgba4>};
+
+/// Two neighbouring columns become their average.
+std::vector<u8> half_as_wide(std::span<const u8> pixels) {
+    std::vector<u8> result(pixels.size() / 2);
+    for (size_t at = 0; at < result.size(); at += rgba_size) {
+        const auto [left, right] = base::load<std::array<u32, 2>>(&pixels[2 * at]);
+        // Of all four bytes at once: what both have, and half of what one has.
+        base::store(&result[at], (left & right) + ((left ^ right) >> 1 & 0x7F7F7F7F));
+    }
+    return result;
+}
 
 /// Every pixel becomes a square.
 std::vector<u8> enlarged(std::vector<u8> pixels, u32 width, u32 scale) {
@@ -119,9 +138,9 @@ std::optional<gpu::ScreenLocation> framebuffer_info(System& system, Screen scree
     const auto buffer = shown_framebuffer(system, screen, eye);
     if (!buffer || !system.gpu.renderer) return std::nullopt;
     const u32 pixel_size = bytes_per_pixel(buffer->format);
-    const bool could_be_a_surface = buffer->stride % pixel_size == 0 &&
-                                    buffer->stride >= buffer->column_size() &&
-                                    buffer->size() <= system.memory.physical.fcram.size();
+    const bool could_be_a_surface =
+        buffer->stride % pixel_size == 0 && buffer->stride >= buffer->column_size() &&
+        buffer->size() <= system.memory.physical.fcram.size() && !buffer->is_wide();
     if (!could_be_a_surface) return std::nullopt;
 
     std::vector<u8> copy;
@@ -136,13 +155,13 @@ std::optional<gpu::ScreenLocation> framebuffer_info(System& system, Screen scree
 }
 
 std::vector<u8> software_screen_pixels(System& system, Screen screen, Eye eye) {
-    std::vector<u8> pixels(screen_width(screen) * gpu::screen_height * rgba_size);
-    if (const auto buffer = shown_framebuffer(system, screen, eye)) {
-        gpu::GpuMemoryView view = gpu_view(system);
-        write_back_region(system.gpu, view, buffer->address, buffer->size());
-        converters[static_cast<size_t>(buffer->format)](system.memory, *buffer, pixels.data());
-    }
-    return pixels;
+    const auto buffer = shown_framebuffer(system, screen, eye);
+    if (!buffer) return std::vector<u8>(screen_width(screen) * gpu::screen_height * rgba_size);
+    gpu::GpuMemoryView view = gpu_view(system);
+    write_back_region(system.gpu, view, buffer->address, buffer->size());
+    std::vector<u8> pixels(buffer->width * gpu::screen_height * rgba_size);
+    converters[static_cast<size_t>(buffer->format)](system.memory, *buffer, pixels.data());
+    return buffer->is_wide() ? half_as_wide(pixels) : pixels;
 }
 
 gpu::ScreenImage screen_image(System& system, Screen screen, Eye eye) {
@@ -156,7 +175,7 @@ gpu::ScreenImage screen_image(System& system, Screen screen, Eye eye) {
 
 bool shows_two_eyes(const System& system) {
     const gpu::ScreenFramebuffer& top = system.gpu.screens[static_cast<size_t>(Screen::top)];
-    return bits(top.format, 5, 2) == two_eyes_mode && top.shown_right() != 0;
+    return top_screen_mode(system) == two_eyes && top.shown_right() != 0;
 }
 
 gpu::ScreenImage present_screen_image(System& system, Screen screen, Eye eye) {

@@ -13,6 +13,8 @@ namespace {
 /// As a framebuffer holds it: alpha, blue, green, red.
 using Pixel = std::array<u8, 4>;
 
+constexpr u32 normal_mode = 2 << 5; ///< one picture, as wide as the screen
+
 constexpr Pixel red = {0xFF, 0x28, 0x28, 0xDC};
 constexpr Pixel blue = {0xFF, 0xDC, 0x5A, 0x28};
 
@@ -28,7 +30,7 @@ void fill_test_pattern(System& system, Screen screen, Pixel color) {
                                frame.size(), memory::permission::read_write, memory::MemoryState::Shared);
     write_physical(system.memory, address, frame);
     set_framebuffer(system.gpu, static_cast<u32>(screen), 0, address, address, stride,
-                    static_cast<u32>(gpu::ColorFormat::Rgba8));
+                    normal_mode | static_cast<u32>(gpu::ColorFormat::Rgba8));
 }
 
 } // namespace

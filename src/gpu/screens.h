@@ -21,7 +21,7 @@ struct ScreenFramebuffer {
     u32 buffer1_left = 0;
     u32 buffer1_right = 0;
     u32 stride = 0; ///< in bytes
-    u32 format = 0; ///< bits 0-2 the `ColorFormat`, bits 5-6 the stereo mode
+    u32 format = 0; ///< bits 0-2 the `ColorFormat`, bits 5-6 the top screen's mode
     u32 select = 0; ///< the buffer that is shown
 
     u32 shown_left() const { return select == 0 ? buffer0_left : buffer1_left; }

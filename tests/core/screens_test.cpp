@@ -12,6 +12,9 @@ using namespace core;
 
 namespace {
 
+/// Of the top screen's format: one picture, as wide as the screen.
+constexpr u32 normal_mode = 2 << 5;
+
 struct Screens : BareConsole {
     Screens() {
         memory.map_physical(vram_virtual_base, vram_base, vram_size, permission::read_write,
@@ -107,7 +110,7 @@ TEST_CASE("a screen without a framebuffer, or blanked, is empty; no stride is to
     CHECK(pixels().size() == 384'000);
     CHECK(is_blank(pixels()));
 
-    console.top = {.buffer0_left = vram_base, .stride = 4};
+    console.top = {.buffer0_left = vram_base, .stride = 4, .format = normal_mode};
     CHECK(pixel_at(pixels(), 400, 399, 239) == 0xFFFFFFFF);
     CHECK(pixel_at(pixels(), 400, 399, 238) == 0);
 
@@ -123,10 +126,33 @@ TEST_CASE("a screen without a framebuffer, or blanked, is empty; no stride is to
     CHECK(!framebuffer_info(console.system, Screen::top));
 }
 
+TEST_CASE("800 columns are shown as the averages of their pairs, also when a renderer has drawn them") {
+    Screens console;
+    console.top = {.buffer0_left = vram_base};
+    const auto column = [&](u32 x, u32 color) {
+        std::vector<u8> bytes;
+        for (u32 y = 0; y < 240; ++y) base::append(bytes, base::byte_swap(color));
+        console.memory.write_bytes(vram_virtual_base + x * 960, bytes);
+    };
+    column(0, 0xFF000000);
+    column(1, 0xFF00FF03);
+    column(798, 0xFF808080);
+    column(799, 0xFF808080);
+    for (const bool drawn_by_renderer : {false, true}) {
+        if (drawn_by_renderer) install_holder(console.system.gpu).newest = 1;
+        const auto pixels = software_screen_pixels(console.system, Screen::top);
+        REQUIRE(pixels.size() == 400 * 240 * 4);
+        CHECK(pixel_at(pixels, 400, 0, 100) == 0xFF007F01);
+        CHECK(pixel_at(pixels, 400, 1, 100) == 0);
+        CHECK(pixel_at(pixels, 400, 399, 239) == 0xFF808080);
+        CHECK(!framebuffer_info(console.system, Screen::top));
+    }
+}
+
 TEST_CASE("the renderer's pictures are shown one request late, and guest memory stands in for them") {
     Screens console;
     SurfaceHolder& renderer = install_holder(console.system.gpu);
-    console.top = {.buffer0_left = fcram_base + 0x100, .stride = 768, .format = 1};
+    console.top = {.buffer0_left = fcram_base + 0x100, .stride = 768, .format = normal_mode | 1};
     const auto shown_after = [&](u64 newest) {
         renderer.newest = newest;
         return pixels_of(screen_image(console.system, Screen::top));
@@ -140,7 +166,7 @@ TEST_CASE("the renderer's pictures are shown one request late, and guest memory 
     CHECK(shown_after(3) == std::vector<u8>{3});
     CHECK(pixels_of(hw_screen_image(console.system, Screen::top, false).value()) == std::vector<u8>{3});
 
-    console.top = {.buffer0_left = vram_base};
+    console.top = {.buffer0_left = vram_base, .format = normal_mode};
     write_word(console.memory, vram_virtual_base, 240 + 238, 0x11223344);
     const std::vector<u8> enlarged = shown_after(0);
     REQUIRE(enlarged.size() == 800 * 480 * 4);
@@ -159,7 +185,7 @@ TEST_CASE("there is a right eye only while the title shows two") {
         const auto image = right_eye_image(console.system);
         return image ? std::get<RendererImage>(image->content).view : 0;
     };
-    console.top = {.buffer0_left = vram_base, .buffer0_right = vram_base + 0x100000};
+    console.top = {.buffer0_left = vram_base, .buffer0_right = vram_base + 0x100000, .format = normal_mode};
     CHECK(view() == 0);
     console.top.format = 1 << 5;
     CHECK(view() == 1);

@@ -133,7 +133,7 @@ void gsp_display_transfer(void* to, const void* from, u32 width, u32 height, u32
 }
 
 static void post_framebuffers(Screen screen, const void* left, const void* right, PixelFormat format) {
-    enum { TWO_EYES = 1 << 5 };
+    enum { TWO_EYES = 1 << 5, ONE_PICTURE = 1 << 6 };
     const u32 pixel_size = format == PIXELS_RGBA8 ? 4 : format == PIXELS_RGB8 ? 3 : 2;
     volatile FramebufferInfo* const info = &shared->framebuffers[slot][screen];
     const u8 index = !info->index;
@@ -141,7 +141,7 @@ static void post_framebuffers(Screen screen, const void* left, const void* right
                                               .left = (u32)left,
                                               .right = (u32)right,
                                               .stride = SCREEN_HEIGHT * pixel_size,
-                                              .format = format | (left != right ? TWO_EYES : 0)};
+                                              .format = format | (left != right ? TWO_EYES : ONE_PICTURE)};
     info->index = index;
     info->is_new = true;
 }
