@@ -48,22 +48,23 @@ struct Gsp : BareConsole {
         return ids;
     }
 
-    NewObject event = kernel.create_event(ResetType{}, "interrupts");
+    NewObject event = kernel.create_object(Event{"interrupts"}, "interrupts");
     Words registration;
 };
 
 } // namespace
 
 TEST_CASE_FIXTURE(Gsp, "registering gives one shared page and holds the latest event") {
-    CHECK(registration == Words{0x00130082, 0x2A07, 0, 0, *system.gsp.shared_memory_handle});
+    CHECK(registration == Words{0x00130082, 0x2A07, 0, 0, registration.back()});
+    const auto shared_page = kernel.resolve_handle(registration.back());
+    REQUIRE(shared_page);
     CHECK(kernel.objects.references(event.id) == 2);
 
-    const NewObject other = kernel.create_event(ResetType{}, "other");
-    CHECK(register_event(other.handle) == registration);
+    const NewObject other = kernel.create_object(Event{"other"}, "other");
+    CHECK(kernel.resolve_handle(register_event(other.handle).back()) == shared_page);
     CHECK(kernel.objects.references(event.id) == 1);
     CHECK(ask({0x00140000}) == Words{0x00140040, 0});
     CHECK(kernel.objects.references(other.id) == 1);
-    CHECK(!system.gsp.relay_handle);
 }
 
 TEST_CASE("without a free page registering fails, and nothing is queued") {

@@ -159,21 +159,27 @@ TEST_CASE("a font dump in the data folder is used when it is one, and mapped onc
     REQUIRE(reply.size() == 5);
     dump[0] = 2;
     CHECK(console.read_bytes(reply[2], dump.size()) == dump);
-    CHECK(console.request("APT:U", {0x00440000}) == reply);
+    CHECK(console.request("APT:U", {0x00440000})[2] == reply[2]);
 }
 
-TEST_CASE("a service gives the same handles while they are open, and live ones after the title closed them") {
+TEST_CASE("a service keeps its objects when the title closes the handles, and gives new ones") {
     const std::tuple<const char*, u32, size_t> requests[] = {
-        {"hid:USER", 0x000A0000, 6}, {"APT:U", 0x00010040, 1}, {"APT:U", 0x00440000, 1}};
+        {"srv:", 0x00020000, 1},  {"hid:USER", 0x000A0000, 6}, {"gsp::Gpu", 0x00130042, 1},
+        {"APT:U", 0x00010040, 1}, {"APT:U", 0x00020080, 2},    {"APT:U", 0x00440000, 1},
+    };
     for (const auto& [service, header, count] : requests) {
+        INFO(fmt::format("{} {:08X}", service, header));
         BareConsole console;
-        const Words first = console.request(service, {header, 0});
-        CHECK(console.request(service, {header, 0}) == first);
-        for (const Handle handle : std::span(first).last(count))
-            console.kernel.handles.close(console.kernel.objects, handle);
-        const Words second = console.request(service, {header, 0});
-        for (const Handle handle : std::span(second).last(count))
-            CHECK(console.kernel.resolve_handle(handle));
+        const auto open_and_close = [&] {
+            const Words reply = console.request(service, {header, 0});
+            std::vector<ObjectId> objects;
+            for (const Handle handle : std::span(reply).last(count))
+                objects.push_back(console.kernel.handles.close(console.kernel.objects, handle).value());
+            return objects;
+        };
+        const auto objects = open_and_close();
+        for (const ObjectId id : objects) CHECK(console.kernel.objects.references(id) == 1);
+        CHECK(open_and_close() == objects);
     }
 }
 

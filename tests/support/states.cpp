@@ -32,7 +32,7 @@ void furnish_small_services(System& system) {
                   .parameter = AppletParameter{4, 5, AppletSignal{6}, {7}, 8},
                   .cpu_time_limit = 9,
                   .initialized = true,
-                  .shared_font = MappedFont{.address = 10, .handle = 11},
+                  .shared_font = MappedFont{.address = 10, .id = 11},
                   .library_applet = 12,
                   .capture_memory = CaptureMemory{.id = 13, .size = 14},
                   .sys_menu_arg = {15},

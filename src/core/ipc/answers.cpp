@@ -15,19 +15,6 @@ void reply_new_handle(Kernel& kernel, CommandBuffer request, ObjectId id, std::s
     reply(request, {}, {}, {copied_handles(1), kernel.create_handle(id, std::move(debug_name))});
 }
 
-Handle reopened(Kernel& kernel, Handle& handle, ObjectId id, std::string debug_name) {
-    if (!kernel.handles.find(handle)) handle = kernel.create_handle(id, std::move(debug_name));
-    return handle;
-}
-
-Handle reopened_block(Kernel& kernel, Handle& handle, std::string_view block_name, std::string debug_name) {
-    for (ObjectId id = 0; id < kernel.objects.slots.size(); ++id) {
-        const auto* block = kernel.objects.get<SharedMemory>(id);
-        if (block && block->name == block_name) return reopened(kernel, handle, id, std::move(debug_name));
-    }
-    return handle;
-}
-
 void reply_out_of_memory(CommandBuffer request) {
     logger.error("{}: no free page for its shared memory", request.target.name);
     reply_result(request, ResultCode{0xD86007F3});

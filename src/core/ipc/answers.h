@@ -40,12 +40,6 @@ const std::array<ObjectId, count>& events_on_demand(Kernel& kernel,
 /// Success and a new handle to an object that the service keeps.
 void reply_new_handle(Kernel& kernel, CommandBuffer request, ObjectId id, std::string debug_name);
 
-/// For a handle that a service gives out again and again: the same while it is open, and a new one to the
-/// same object once the title has closed it. The service must hold a reference of its own.
-Handle reopened(Kernel& kernel, Handle& handle, ObjectId id, std::string debug_name);
-/// Finds the object among the services' memory blocks, by its name.
-Handle reopened_block(Kernel& kernel, Handle& handle, std::string_view block_name, std::string debug_name);
-
 /// For a service whose shared memory found no free page.
 void reply_out_of_memory(CommandBuffer request);
 

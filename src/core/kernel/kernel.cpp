@@ -39,14 +39,14 @@ NewObject Kernel::create_object(KernelObject object, std::string debug_name) {
     return {id, create_handle(id, std::move(debug_name))};
 }
 
-NewObject Kernel::create_event(ResetType reset_type, std::string name) {
-    return create_object(Event{name, reset_type}, name);
+ObjectId Kernel::create_service_object(KernelObject object) {
+    const ObjectId id = objects.insert(std::move(object));
+    objects.retain(id);
+    return id;
 }
 
 ObjectId Kernel::create_service_event(ResetType reset_type, std::string name) {
-    const ObjectId id = objects.insert(Event{std::move(name), reset_type});
-    objects.retain(id);
-    return id;
+    return create_service_object(Event{std::move(name), reset_type});
 }
 
 ObjectId Kernel::thread_object(ThreadSlot slot) {

@@ -103,10 +103,10 @@ struct Kernel {
     }
     /// Another handle for an object that exists.
     Handle create_handle(ObjectId id, std::string debug_name);
-    /// The handle holds the only reference; a service that keeps the id adds its own with `objects.retain`.
+    /// The handle holds the only reference.
     NewObject create_object(KernelObject object, std::string debug_name);
-    NewObject create_event(ResetType reset_type, std::string name);
-    /// An event without a handle, whose only reference is the calling service's.
+    /// An object without a handle, whose only reference is the calling service's.
+    ObjectId create_service_object(KernelObject object);
     ObjectId create_service_event(ResetType reset_type, std::string name);
     /// The object that stands for a thread.
     ObjectId thread_object(ThreadSlot slot);

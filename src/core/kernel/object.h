@@ -1,6 +1,6 @@
 // The kernel's objects, the reference-counted table that owns them, and the handles by which a title names
-// them. Services keep object ids, never pointers: the table moves when it grows, and ids survive a saved
-// state.
+// them. Services keep object ids, each with a reference of its own. Never pointers: the table moves when it
+// grows. Never handles either: those are the title's, which may close them at any time.
 #pragma once
 
 #include <optional>

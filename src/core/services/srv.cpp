@@ -14,12 +14,10 @@ namespace {
 constexpr base::Log logger{"morvek_core::services::srv"};
 
 void enable_notification(System& system, CommandBuffer request) {
-    std::optional<Handle>& handle = system.srv.notification_semaphore;
-    if (!handle) {
-        const std::string name = "srv:notification";
-        handle = system.kernel.create_object(Semaphore{.name = name, .maximum = 16}, name).handle;
-    }
-    reply_handle(request, *handle);
+    constexpr const char* name = "srv:notification";
+    auto& semaphore = system.srv.notification_semaphore;
+    if (!semaphore) semaphore = system.kernel.create_service_object(Semaphore{.name = name, .maximum = 16});
+    reply_handle(request, system.kernel.create_handle(*semaphore, name));
 }
 
 void get_service_handle(System& system, CommandBuffer request) {

@@ -10,8 +10,7 @@
 namespace core {
 
 struct SrvState {
-    /// Made on first use, and answered from then on even if the title has closed it.
-    std::optional<Handle> notification_semaphore;
+    std::optional<ObjectId> notification_semaphore;
     /// The last one is received first. Only a saved state can bring any.
     std::vector<u32> pending_notifications;
 };

@@ -37,19 +37,23 @@ memory::StaticBuffer deliver(System& system, CommandBuffer request, std::span<co
 
 void get_lock_handle(System& system, CommandBuffer request) {
     auto& lock = system.apt.lock;
-    if (!lock || !system.kernel.handles.find(*lock))
-        lock = system.kernel.create_object(Mutex{"APT:lock"}, "APT:lock").handle;
+    if (!lock) lock = system.kernel.create_service_object(Mutex{"APT:lock"});
     const u32 attributes = request[1];
-    reply(request, {}, {attributes, 0}, {copied_handles(1), *lock});
+    reply(request, {}, {attributes, 0}, {copied_handles(1), system.kernel.create_handle(*lock, "APT:lock")});
+}
+
+Handle event_handle(Kernel& kernel, std::optional<ObjectId>& event, const char* name) {
+    if (!event) event = kernel.create_service_event(ResetType::one_shot, name);
+    return kernel.create_handle(*event, name);
 }
 
 void initialize(System& system, CommandBuffer request) {
     AptState& apt = system.apt;
-    apt.notification_event = system.kernel.create_event(ResetType::one_shot, "APT:notification").handle;
-    apt.parameter_event = system.kernel.create_event(ResetType::one_shot, "APT:parameter").handle;
+    const Handle notification = event_handle(system.kernel, apt.notification_event, "APT:notification");
+    const Handle parameter = event_handle(system.kernel, apt.parameter_event, "APT:parameter");
     apt.initialized = true;
     set_parameter(system, {.destination = request[1], .signal = AppletSignal::wake_up});
-    reply(request, {}, {}, {copied_handles(2), *apt.notification_event, *apt.parameter_event});
+    reply(request, {}, {}, {copied_handles(2), notification, parameter});
 }
 
 void get_applet_info(System& system, CommandBuffer request) {
@@ -156,7 +160,7 @@ void get_shared_font(System& system, CommandBuffer request) {
     if (!font) font = map_shared_font(system);
     if (!font) return reply_result(request, no_shared_font);
     reply(request, {}, {font->address},
-          {copied_handles(1), reopened_block(system.kernel, font->handle, "SharedFont", "SharedFont")});
+          {copied_handles(1), system.kernel.create_handle(font->id, "SharedFont")});
 }
 
 void get_wireless_reboot_info(System& system, CommandBuffer request) {
@@ -234,9 +238,7 @@ bool apt_handle(System& system, CommandBuffer request, u32 header) {
 
 void set_parameter(System& system, AppletParameter parameter) {
     system.apt.parameter = std::move(parameter);
-    if (!system.apt.parameter_event) return;
-    if (const auto event = system.kernel.resolve_handle(*system.apt.parameter_event))
-        system.kernel.signal_event(*event);
+    if (system.apt.parameter_event) system.kernel.signal_event(*system.apt.parameter_event);
 }
 
 } // namespace core

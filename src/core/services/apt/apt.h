@@ -34,7 +34,7 @@ struct AppletParameter {
 
 struct MappedFont {
     u32 address = 0;
-    Handle handle = 0;
+    ObjectId id = 0;
 };
 
 /// Where a title leaves its screens for an applet to show behind itself.
@@ -44,9 +44,9 @@ struct CaptureMemory {
 };
 
 struct AptState {
-    std::optional<Handle> lock;
-    std::optional<Handle> notification_event;
-    std::optional<Handle> parameter_event;
+    std::optional<ObjectId> lock;
+    std::optional<ObjectId> notification_event;
+    std::optional<ObjectId> parameter_event;
     /// At most one waits for the title.
     std::optional<AppletParameter> parameter;
     u32 cpu_time_limit = 0;

@@ -45,15 +45,13 @@ std::optional<MappedFont> map_shared_font(System& system) {
     if (!dump) image = shared_font_image(address);
     base::store(image.data(), status_loaded);
 
-    const SharedMemory block{
-        .name = "SharedFont", .address = address, .size = size, .physical_address = *physical};
-    const auto [id, handle] = system.kernel.create_object(block, block.name);
-    system.kernel.objects.retain(id);
+    const ObjectId id = system.kernel.create_service_object(
+        SharedMemory{.name = "SharedFont", .address = address, .size = size, .physical_address = *physical});
     system.memory.map_physical(address, *physical, size, memory::permission::read,
                                memory::MemoryState::Shared);
     write_physical(system.memory, *physical, image);
     logger.info("mapped the shared font at 0x{:08X} ({} KiB)", address, image.size() / 1024);
-    return MappedFont{address, handle};
+    return MappedFont{address, id};
 }
 
 } // namespace core

@@ -98,32 +98,28 @@ void answer_zero(System&, CommandBuffer request) {
     reply_words(request, {0});
 }
 
-void hold_relay_event(System& system, std::optional<Handle> handle) {
-    const auto event = handle ? system.kernel.resolve_handle(*handle) : std::nullopt;
+void hold_relay_event(System& system, std::optional<ObjectId> event) {
     if (event) system.kernel.objects.retain(*event);
     if (const auto before = std::exchange(system.gsp.relay_event, event))
         system.kernel.objects.release(*before);
-    system.gsp.relay_handle = handle;
 }
 
-std::optional<Handle> create_shared_page(System& system) {
+std::optional<ObjectId> create_shared_page(System& system) {
     const auto block = create_service_block(system.kernel.objects, system.memory, "GSP", memory::page_size);
-    if (!block) return std::nullopt;
-    const Handle handle = system.kernel.create_handle(block->id, "GSP shared memory");
-    system.kernel.objects.release(block->id);
-    return handle;
+    return block ? std::optional(block->id) : std::nullopt;
 }
 
 void register_relay_queue(System& system, CommandBuffer request) {
     GspState& gsp = system.gsp;
-    hold_relay_event(system, request[3]);
-    if (!gsp.shared_memory_handle) gsp.shared_memory_handle = create_shared_page(system);
-    if (!gsp.shared_memory_handle) {
+    hold_relay_event(system, system.kernel.resolve_handle(request[3]));
+    if (!gsp.shared_memory) gsp.shared_memory = create_shared_page(system);
+    if (!gsp.shared_memory) {
         gsp_log.error("gsp: no memory is left for the shared page");
         return reply_result(request, svc_result::out_of_memory);
     }
     gsp_log.debug("gsp: registered interrupt relay queue, slot {}", gsp.thread_slot);
-    reply(request, registered, {gsp.thread_slot}, {copied_handles(1), *gsp.shared_memory_handle});
+    reply(request, registered, {gsp.thread_slot},
+          {copied_handles(1), system.kernel.create_handle(*gsp.shared_memory, "GSP shared memory")});
 }
 
 void unregister_relay_queue(System& system, CommandBuffer request) {

@@ -30,13 +30,13 @@ struct PostedSwap {
 };
 
 struct GspState {
-    std::optional<u32> shared_memory_handle;
+    /// The page's block.
+    std::optional<u32> shared_memory;
 
     /// Written by the kernel when the title maps the block named "GSP"; until then 0, and nothing is queued.
     u32 shared_memory_address = 0;
 
-    /// The event that announces interrupts: the handle as the title gave it, and the object, which is held.
-    std::optional<u32> relay_handle;
+    /// The title's event that announces interrupts.
     std::optional<u32> relay_event;
 
     /// Which of the shared page's queues are the title's.

@@ -91,24 +91,20 @@ bool create_objects(System& system) {
     Kernel& kernel = system.kernel;
     const auto block = create_service_block(kernel.objects, system.memory, "HID", block_size);
     if (!block) return false;
-    system.hid.shared_memory = kernel.create_handle(block->id, "HID shared memory");
-    for (const char* name : event_names) {
-        const ObjectId event = kernel.create_service_event(ResetType::one_shot, name);
-        system.hid.event_objects.push_back(event);
-        system.hid.event_handles.push_back(kernel.create_handle(event, name));
-    }
+    system.hid.shared_memory = block->id;
+    system.hid.event_objects.clear();
+    for (const char* name : event_names)
+        system.hid.event_objects.push_back(kernel.create_service_event(ResetType::one_shot, name));
     return true;
 }
 
 void get_ipc_handles(System& system, CommandBuffer request) {
     if (!system.hid.shared_memory && !create_objects(system)) return reply_out_of_memory(request);
-    reopened_block(system.kernel, *system.hid.shared_memory, "HID", "HID shared memory");
-    auto& events = system.hid.event_handles;
-    for (size_t i = 0; i < std::size(event_names); ++i)
-        reopened(system.kernel, events.at(i), system.hid.event_objects.at(i), event_names[i]);
-    reply(request, {}, {},
-          {copied_handles(6), *system.hid.shared_memory, events.at(0), events.at(1), events.at(2),
-           events.at(3), events.at(4)});
+    const Handle block = system.kernel.create_handle(*system.hid.shared_memory, "HID shared memory");
+    std::array<Handle, hid_event_count> events{};
+    for (size_t i = 0; i < events.size(); ++i)
+        events[i] = system.kernel.create_handle(system.hid.event_objects.at(i), event_names[i]);
+    reply(request, {}, {}, {copied_handles(6), block, events[0], events[1], events[2], events[3], events[4]});
 }
 
 template <u32 HidState::*users> void enable_sensor(System& system, CommandBuffer request) {

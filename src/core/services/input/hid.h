@@ -14,12 +14,11 @@ namespace core {
 inline constexpr size_t hid_event_count = 5;
 
 struct HidState {
-    std::optional<Handle> shared_memory;
+    std::optional<ObjectId> shared_memory;
     /// Set by the kernel when the title maps the block; nothing is written before.
     u32 shared_memory_address = 0;
     u32 shared_memory_physical = 0;
     /// Two for pad and touch, then accelerometer, gyroscope and the debug pad.
-    std::vector<Handle> event_handles;
     std::vector<ObjectId> event_objects;
 
     u32 previous_buttons = 0;

@@ -35,7 +35,8 @@ template <class A, Like<HidState> T> void fields(A& a, T& hid) {
     a.opt(hid.shared_memory, base::as::u32);
     a.u32(hid.shared_memory_address);
     a.u32(hid.shared_memory_physical);
-    a.seq(hid.event_handles, base::as::u32);
+    // Twice: older states have the title's handles to them first.
+    a.seq(hid.event_objects, base::as::u32);
     a.seq(hid.event_objects, base::as::u32);
     saved::all(a, base::as::u32, hid.previous_buttons, hid.pad_index, hid.touch_index,
                hid.accelerometer_users, hid.gyroscope_users, hid.accelerometer_index, hid.gyroscope_index);

@@ -25,7 +25,7 @@ template <class A, Like<AppletParameter> T> void fields(A& a, T& parameter) {
 
 template <class A, Like<MappedFont> T> void fields(A& a, T& font) {
     a.u32(font.address);
-    a.u32(font.handle);
+    a.u32(font.id);
 }
 
 template <class A, Like<CaptureMemory> T> void fields(A& a, T& capture) {
@@ -66,9 +66,10 @@ template <class A, Like<PostedSwap> T> void fields(A& a, T& swap) {
 }
 
 template <class A, Like<GspState> T> void fields(A& a, T& gsp) {
-    a.opt(gsp.shared_memory_handle, base::as::u32);
+    a.opt(gsp.shared_memory, base::as::u32);
     a.u32(gsp.shared_memory_address);
-    a.opt(gsp.relay_handle, base::as::u32);
+    // Twice: older states have the title's handle to it first.
+    a.opt(gsp.relay_event, base::as::u32);
     a.opt(gsp.relay_event, base::as::u32);
     a.u32(gsp.thread_slot);
     a.flag(gsp.rights_held);
