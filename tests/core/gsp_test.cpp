@@ -3,6 +3,7 @@
 #include "support/bare_console.h"
 #include "support/command_list_builder.h"
 #include "support/log_capture.h"
+#include "support/svc_numbers.h"
 
 using namespace memory;
 using namespace core;
@@ -19,8 +20,7 @@ struct Gsp : BareConsole {
     Gsp() {
         memory.map_physical(vram, vram_base, vram_size, permission::read_write, MemoryState::Static);
         registration = register_event(event.handle);
-        constexpr u32 map_memory_block = 0x1F;
-        REQUIRE(svc(map_memory_block, {registration.back(), page, 3, 3}) == 0);
+        REQUIRE(svc(svc_number::map_memory_block, {registration.back(), page, 3, 3}) == 0);
     }
 
     Words ask(std::initializer_list<u32> words) { return request("gsp::Gpu", words); }
@@ -65,6 +65,27 @@ TEST_CASE_FIXTURE(Gsp, "registering gives one shared page and holds the latest e
     CHECK(kernel.objects.references(event.id) == 1);
     CHECK(ask({0x00140000}) == Words{0x00140040, 0});
     CHECK(kernel.objects.references(other.id) == 1);
+}
+
+TEST_CASE_FIXTURE(Gsp, "a title that closes its graphics keeps its memory, and can open them again") {
+    const auto open_again = [&] {
+        const Handle block = register_event(event.handle).back();
+        REQUIRE(svc(svc_number::map_memory_block, {block, page, 3, 3}) == 0);
+        end_of_frame(system);
+        CHECK(take_interrupts() == Words{2, 3});
+    };
+    ask({0x00140000});
+    for (u32 frame = 0; frame < 40; ++frame) end_of_frame(system);
+    open_again();
+
+    ask({0x00140000});
+    constexpr u32 release = 1, allocate = 3;
+    svc(svc_number::unmap_memory_block, {registration.back(), page});
+    svc(svc_number::control_memory, {allocate, page, 0, page_size, 3});
+    end_of_frame(system);
+    CHECK(read_bytes(page, page_size) == std::vector<u8>(page_size));
+    svc(svc_number::control_memory, {release, page, 0, page_size});
+    open_again();
 }
 
 TEST_CASE("without a free page registering fails, and nothing is queued") {

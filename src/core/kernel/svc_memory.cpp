@@ -29,14 +29,19 @@ void map_range(memory::Memory& memory, u32 address, u32 physical_address, u32 si
     memory.map_physical(address, physical_address, size, allowed | memory::permission::read, state);
 }
 
-void free_memory(memory::Memory& memory, u32 address, u32 size) {
-    for (const memory::MemoryRegion& run : mapped_runs(memory, address, size)) {
+void unmap(const SystemCall& call, u32 address, u32 size) {
+    call.memory.unmap(address, size);
+    announce_unmapping(call.system, address, size);
+}
+
+void free_memory(const SystemCall& call, u32 address, u32 size) {
+    for (const memory::MemoryRegion& run : mapped_runs(call.memory, address, size)) {
         // The pages behind anything else have another owner.
         if (run.state == memory::MemoryState::Private || run.state == memory::MemoryState::Continuous) {
-            give_back_pages(memory, run.physical_address, run.size);
+            give_back_pages(call.memory, run.physical_address, run.size);
         }
     }
-    memory.unmap(address, size);
+    unmap(call, address, size);
 }
 
 /// Linear memory grows from the bottom of the title's region and the heap from its top, so that the heap
@@ -118,8 +123,8 @@ CallResult svc::control_memory(const SystemCall& call) {
         return flags & linear_flag ? allocate_linear(call, size, permissions)
                                    : allocate_heap(call, address, size, permissions);
     case MemoryOperation::map: return alias_memory(call.memory, address, call.r[2], size, permissions);
-    case MemoryOperation::free: free_memory(call.memory, address, size); return svc_result::success;
-    case MemoryOperation::unmap: call.memory.unmap(address, size); return svc_result::success;
+    case MemoryOperation::free: free_memory(call, address, size); return svc_result::success;
+    case MemoryOperation::unmap: unmap(call, address, size); return svc_result::success;
     case MemoryOperation::reserve:
     case MemoryOperation::protect: return svc_result::success;
     }
@@ -180,8 +185,7 @@ CallResult svc::unmap_memory_block(const SystemCall& call) {
     const bool is_mapped_there = begins_at(call.memory, *block, address) &&
                                  call.memory.query(address).state == memory::MemoryState::Shared;
     // Mapping rounded the size up, and unmapping would round it down.
-    if (is_mapped_there)
-        call.memory.unmap(address, static_cast<u32>(align_up(block->size, memory::page_size)));
+    if (is_mapped_there) unmap(call, address, static_cast<u32>(align_up(block->size, memory::page_size)));
     return svc_result::success;
 }
 

@@ -16,4 +16,9 @@ void announce_mapping(System& system, const SharedMemory& block) {
         relocate_shared_font(system.memory, *block.mapped_at, block.physical_address, block.size);
 }
 
+void announce_unmapping(System& system, u32 address, u32 size) {
+    u32& gsp_page = system.gsp.shared_memory_address;
+    if (gsp_page - address < size) gsp_page = 0;
+}
+
 } // namespace core

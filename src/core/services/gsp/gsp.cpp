@@ -117,6 +117,7 @@ void register_relay_queue(System& system, CommandBuffer request) {
         gsp_log.error("gsp: no memory is left for the shared page");
         return reply_result(request, svc_result::out_of_memory);
     }
+    drop_gsp_interrupts(system);
     gsp_log.debug("gsp: registered interrupt relay queue, slot {}", gsp.thread_slot);
     reply(request, registered, {gsp.thread_slot},
           {copied_handles(1), system.kernel.create_handle(*gsp.shared_memory, "GSP shared memory")});

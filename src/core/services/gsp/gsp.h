@@ -58,6 +58,10 @@ bool gsp_gpu_handler(System&, CommandBuffer, u32 header);
 /// Queues the interrupt in the shared page and signals the title's event.
 void signal_gsp_interrupt(System&, GspInterrupt);
 
+/// A title that registers its event never takes the interrupts from before; enough of them would fill the
+/// queue, and a full queue signals nobody.
+void drop_gsp_interrupts(System&);
+
 /// Runs every command in the title's queue.
 void run_gx_command_queue(System&);
 

@@ -1,4 +1,5 @@
 // What goes out through the page that gsp::Gpu shares with the title: a queue of interrupts for each slot.
+#include "core/kernel/shared_block.h"
 #include "core/services/gsp/gsp.h"
 
 #include "core/system.h"
@@ -26,6 +27,12 @@ void signal_gsp_interrupt(System& system, GspInterrupt interrupt) {
     bus_write8(memory, queue + ring + (first + pending) % capacity, static_cast<u8>(interrupt));
     bus_write8(memory, queue + count, pending + 1);
     if (system.gsp.relay_event) system.kernel.signal_event(*system.gsp.relay_event);
+}
+
+void drop_gsp_interrupts(System& system) {
+    const auto* page = system.kernel.objects.get<SharedMemory>(system.gsp.shared_memory.value());
+    const std::array<u8, ring> empty{};
+    if (page) write_block(system.memory, *page, queue_size * system.gsp.thread_slot, empty);
 }
 
 } // namespace core
