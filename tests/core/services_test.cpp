@@ -290,6 +290,23 @@ TEST_CASE("a fatal error is logged and kept") {
           std::vector<std::string>{"result failure error 0xC8804478 at pc 0x00123456"});
 }
 
+TEST_CASE("the sound processor lists its structures when it starts and each time it wakes") {
+    BareConsole console;
+    console.set_receive_buffer(buffer + 0x100, 32);
+    const auto change_state = [&](u32 change) {
+        bus_write32(console.memory, buffer, change);
+        console.request("dsp::DSP", {0x000D0082, 2, 4, 0, buffer});
+        return console.request("dsp::DSP", {0x001000C0, 2, 0, 32})[2];
+    };
+    constexpr u32 initialize = 0, wake_up = 2, sleep = 3;
+    CHECK(change_state(initialize) == 32);
+    const Bytes list = console.read_bytes(buffer + 0x100, 32);
+    CHECK(change_state(sleep) == 0);
+    console.write_bytes(buffer + 0x100, Bytes(32));
+    CHECK(change_state(wake_up) == 32);
+    CHECK(console.read_bytes(buffer + 0x100, 32) == list);
+}
+
 TEST_CASE("the binary pipe answers every request with 32 bytes") {
     BareConsole console;
     console.set_receive_buffer(buffer + 0x100, 32);

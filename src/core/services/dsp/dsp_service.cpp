@@ -42,6 +42,7 @@ std::vector<u8> structure_list() {
 void change_state(DspState& dsp, StateChange change) {
     switch (change) {
     case StateChange::initialize:
+    case StateChange::wake_up:
         dsp.pipes = {};
         dsp.pipes[audio_pipe] = structure_list();
         dsp.running = true;
@@ -52,7 +53,6 @@ void change_state(DspState& dsp, StateChange change) {
         dsp.running = false;
         logger.debug("dsp: shut down");
         break;
-    case StateChange::wake_up: dsp.running = true; break;
     case StateChange::sleep: dsp.running = false; break;
     default: logger.debug("dsp: unknown audio pipe state change {}", static_cast<u8>(change));
     }
