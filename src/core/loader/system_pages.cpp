@@ -8,14 +8,14 @@ namespace core {
 
 namespace {
 
-constexpr u16 system_version = 0x0234;
+constexpr u16 kernel_version = 0x0234; // 2.52
 constexpr u32 system_core_version = 2;
 constexpr u32 system_build = 0xF297;
 
 void write_config_page(u8* page, const System& system, u32 application_size) {
     constexpr u16 environment = 0x0101;
     const memory::PhysicalMemory& physical = system.memory.physical;
-    base::store(page + 0x01, system_version);
+    base::store(page + 0x02, kernel_version);
     base::store(page + 0x10, system_core_version);
     base::store(page + 0x14, environment);
     base::store(page + 0x18, system_build);
@@ -25,7 +25,7 @@ void write_config_page(u8* page, const System& system, u32 application_size) {
     base::store<u32>(page + 0x48, physical.base_area.page_count * memory::page_size);
 
     // The versions stand there twice.
-    base::store(page + 0x61, system_version);
+    base::store(page + 0x62, kernel_version);
     base::store(page + 0x64, system_core_version);
     base::store(page + 0x68, system_build);
 }
