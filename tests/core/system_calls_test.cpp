@@ -224,6 +224,18 @@ TEST_CASE("nothing that a title repeats or exaggerates grows without end") {
     CHECK(read_word(console.memory, scratch, 128) == huge);
 }
 
+TEST_CASE("a title learns how much is used of each memory region, and of all") {
+    BareConsole console;
+    const auto used = [&](u32 region) { return console.svc_value(get_system_info, {0, 0, region}); };
+    const std::array before = {used(0), used(1), used(2), used(3)};
+    CHECK(before[0] == before[1] + before[2] + before[3]);
+    console.svc(control_memory, {3, 0x08000000, 0, 0x5000, 3});
+    console.svc(create_memory_block, {0, 0, 0x3000});
+    CHECK(std::array{used(0), used(1), used(2), used(3)} ==
+          std::array{before[0] + 0x8000, before[1] + 0x5000, before[2], before[3] + 0x3000});
+    CHECK(used(4) == 0);
+}
+
 TEST_CASE("a service's block smaller than a page is mapped and unmapped whole, and the service hears of it") {
     BareConsole console;
     const auto block = create_service_block(console.kernel.objects, console.memory, "GSP", 0x2B0).value();

@@ -4,7 +4,7 @@
 
 enum { page = 0x1000, mebibyte = 0x100000 };
 enum { info_used_memory = 2, info_linear_to_physical = 20 };
-enum { system_info_used_memory = 0, base_region = 2 };
+enum { system_info_used_memory = 0, base_region = 3 };
 enum { resource_priority, resource_memory, resource_threads, resource_unknown = 9 };
 
 static u32 process_info(u32 type) {

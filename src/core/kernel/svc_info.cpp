@@ -58,11 +58,18 @@ ResultCode resource_limit_values(const SystemCall& call, u32 ResourceValues::*wh
     return svc_result::success;
 }
 
+/// The regions count from 1, and 0 is all of them together.
+u32 used_memory(const memory::Memory& memory, u32 region) {
+    if (region != 0) return used_bytes(memory, static_cast<FcramRegion>(region - 1));
+    return used_bytes(memory, FcramRegion::application) + used_bytes(memory, FcramRegion::system) +
+           used_bytes(memory, FcramRegion::base);
+}
+
 u32 system_info(const SystemCall& call, u32 type, u32 parameter) {
+    constexpr u32 region_count = 3;
     const SystemInfo info{type};
-    if (info == SystemInfo::used_memory && parameter <= static_cast<u32>(FcramRegion::base)) {
-        return used_bytes(call.memory, static_cast<FcramRegion>(parameter));
-    }
+    if (info == SystemInfo::used_memory && parameter <= region_count)
+        return used_memory(call.memory, parameter);
     if (info == SystemInfo::thread_count && parameter == 0) return call.kernel.live_thread_count();
     if (info != SystemInfo::kernel_processes) {
         svc_log.debug("svcGetSystemInfo({}, {}) is not implemented", type, parameter);
