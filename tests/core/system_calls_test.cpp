@@ -265,6 +265,27 @@ TEST_CASE("a block over two allocations shows both, and is unmapped only where i
     CHECK(!console.memory.is_mapped(view + 0x1000));
 }
 
+TEST_CASE("heap memory may come from pieces, and linear memory from one alone") {
+    constexpr u32 heap = 0x08000000, linear = 0x10003, page = 0x1000;
+    BareConsole console;
+    const auto use = [&] { return console.svc_value(get_system_info, {0, 0, 1}); };
+    const u32 unused = 0x4000000 - use();
+    REQUIRE(console.svc(control_memory, {3, heap, 0, unused, 3}) == 0);
+    for (const u32 hole : {1, 4, 5, 9}) console.svc(control_memory, {1, heap + hole * page, 0, page});
+
+    CHECK(console.svc(control_memory, {3, heap + unused, 0, 5 * page, 3}) == out_of_memory);
+    CHECK(console.svc(control_memory, {linear, 0, 0, 3 * page, 3}) == out_of_memory);
+    CHECK(use() == 0x4000000 - 4 * page);
+    REQUIRE(console.svc(control_memory, {3, heap + unused, 0, 3 * page, 3}) == 0);
+    CHECK(console.svc(control_memory, {linear, 0, 0, page, 3}) == 0);
+    CHECK(use() == 0x4000000);
+
+    const std::vector<u8> pattern(3 * page, 7);
+    console.write_bytes(heap + unused, pattern);
+    CHECK(console.read_bytes(heap + unused, 3 * page) == pattern);
+    CHECK(console.read_bytes(heap + unused - page, page) == std::vector<u8>(page));
+}
+
 TEST_CASE("random calls with random arguments keep the kernel's books right") {
     for (u32 seed = 0; seed < 4; ++seed) {
         CAPTURE(seed);

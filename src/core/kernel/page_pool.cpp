@@ -32,22 +32,51 @@ std::optional<u32> find_free_run(const std::vector<u8>& pages, memory::FcramArea
     return std::nullopt;
 }
 
+PageRun claim(memory::Memory& memory, u32 first, u32 count) {
+    std::fill_n(memory.physical.fcram_pages.begin() + first, count, page_used);
+    const PageRun run{memory::fcram_base + first * memory::page_size, count * memory::page_size};
+    if (memory.before_reuse) memory.before_reuse(run.physical_address, run.size);
+    memory.invalidate_pages(run.physical_address, run.size);
+    std::fill_n(memory.physical.host_pointer(run.physical_address, run.size), run.size, u8{0});
+    return run;
+}
+
+bool is_mapped_anywhere(const memory::Memory& memory, const SharedMemory& block) {
+    return std::ranges::any_of(memory.regions, [&](const auto& entry) {
+        const memory::MemoryRegion& region = entry.second;
+        return region.physical_address < u64{block.physical_address} + block.size &&
+               block.physical_address < u64{region.physical_address} + region.size;
+    });
+}
+
 } // namespace
 
 std::optional<u32> take_pages(memory::Memory& memory, FcramRegion region, u64 size, PageSearch search) {
     if (size == 0) return memory::fcram_base;
-    memory::PhysicalMemory& physical = memory.physical;
+    const memory::PhysicalMemory& physical = memory.physical;
     const u64 count = (size - 1) / memory::page_size + 1;
     const auto first = find_free_run(physical.fcram_pages, area_of(physical, region), count, search);
     if (!first) return std::nullopt;
+    return claim(memory, *first, static_cast<u32>(count)).physical_address;
+}
 
-    std::fill_n(physical.fcram_pages.begin() + *first, count, page_used);
-    const u32 address = memory::fcram_base + *first * memory::page_size;
-    const u32 length = static_cast<u32>(count) * memory::page_size;
-    if (memory.before_reuse) memory.before_reuse(address, length);
-    memory.invalidate_pages(address, length);
-    std::fill_n(physical.host_pointer(address, length), length, u8{0});
-    return address;
+std::vector<PageRun> take_page_runs(memory::Memory& memory, FcramRegion region, u32 size) {
+    if (const auto whole = take_pages(memory, region, size, PageSearch::downwards)) return {{*whole, size}};
+    if (size > region_bytes(memory, region) - used_bytes(memory, region)) return {};
+
+    std::vector<PageRun> runs;
+    const std::vector<u8>& pages = memory.physical.fcram_pages;
+    const memory::FcramArea area = area_of(memory.physical, region);
+    u32 end = area.first_page + area.page_count;
+    for (u32 left = size / memory::page_size; left > 0;) {
+        while (pages[end - 1] != page_free) --end;
+        u32 first = end;
+        while (first > area.first_page && end - first < left && pages[first - 1] == page_free) --first;
+        runs.push_back(claim(memory, first, end - first));
+        left -= end - first;
+        end = first;
+    }
+    return runs;
 }
 
 void give_back_pages(memory::Memory& memory, u32 physical_address, u32 size) {
@@ -77,6 +106,13 @@ std::optional<ServiceBlock> create_service_block(ObjectTable& objects, memory::M
         objects.insert(SharedMemory{.name = std::move(name), .size = size, .physical_address = *address});
     objects.retain(id);
     return ServiceBlock{id, *address};
+}
+
+void release_object(ObjectTable& objects, memory::Memory& memory, ObjectId id) {
+    const auto* block = objects.references(id) == 1 ? objects.get<SharedMemory>(id) : nullptr;
+    if (block && block->address == 0 && !is_mapped_anywhere(memory, *block))
+        give_back_pages(memory, block->physical_address, block->size);
+    objects.release(id);
 }
 
 } // namespace core

@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/kernel/object.h"
 
@@ -21,6 +22,15 @@ enum class PageSearch : u8 { upwards, downwards };
 /// A size of 0 takes nothing and gives the start of FCRAM.
 std::optional<u32> take_pages(memory::Memory& memory, FcramRegion region, u64 size, PageSearch search);
 
+struct PageRun {
+    u32 physical_address = 0;
+    u32 size = 0;
+};
+
+/// For memory that may lie in pieces: one run from the top of the region where it has one that is long
+/// enough, else several. None when too few pages are free.
+std::vector<PageRun> take_page_runs(memory::Memory& memory, FcramRegion region, u32 size);
+
 /// Whatever lies outside FCRAM is ignored.
 void give_back_pages(memory::Memory& memory, u32 physical_address, u32 size);
 
@@ -36,5 +46,8 @@ struct ServiceBlock {
 /// holds its one reference, and gives the title handles with `Kernel::create_handle`.
 std::optional<ServiceBlock> create_service_block(ObjectTable& objects, memory::Memory& memory,
                                                  std::string name, u32 size);
+
+/// Drops one reference. The last one of a block that nobody has mapped gives back the pages taken for it.
+void release_object(ObjectTable& objects, memory::Memory& memory, ObjectId id);
 
 } // namespace core

@@ -64,14 +64,19 @@ ResultCode allocate_linear(const SystemCall& call, u32 size, u32 permissions) {
 ResultCode allocate_heap(const SystemCall& call, u32 wanted_address, u32 size, u32 permissions) {
     Kernel& kernel = call.kernel;
     const u32 address = wanted_address != 0 ? wanted_address : kernel.heap_end;
-    const auto pages = fits_address_space(address, size)
-                           ? take_pages(call.memory, kernel.application_region, size, PageSearch::downwards)
-                           : std::nullopt;
-    if (!pages) {
+    std::vector<PageRun> runs;
+    if (fits_address_space(address, size))
+        runs = take_page_runs(call.memory, kernel.application_region, size);
+    if (runs.empty()) {
         svc_log.error("out of heap memory allocating 0x{:X}", size);
         return svc_result::out_of_memory;
     }
-    map_range(call.memory, address, *pages, size, permissions, memory::MemoryState::Private);
+    u32 next = address;
+    for (const PageRun& run : runs) {
+        map_range(call.memory, next, run.physical_address, run.size, permissions,
+                  memory::MemoryState::Private);
+        next += run.size;
+    }
     kernel.heap_end = std::max(kernel.heap_end, address + size);
     svc_log.debug("heap alloc 0x{:X} at 0x{:08X}", size, address);
     call.r[1] = address;
