@@ -265,6 +265,24 @@ TEST_CASE("a block over two allocations shows both, and is unmapped only where i
     CHECK(!console.memory.is_mapped(view + 0x1000));
 }
 
+TEST_CASE("a memory block gives back its pages once it is closed and nobody has it mapped") {
+    BareConsole console;
+    constexpr u32 view = 0x10000000;
+    const auto use = [&] { return console.svc_value(get_system_info, {0, 0, 3}); };
+    const u32 before = use();
+    const Handle block = console.svc_value(create_memory_block, {0, 0, 0x1800});
+    const Handle second = console.svc_value(duplicate_handle, {0, block});
+    const Handle mapped = console.svc_value(create_memory_block, {0, 0, 0x1000});
+    const Handle own = console.svc_value(create_memory_block, {0, scratch, 0x1000});
+    console.svc(map_memory_block, {block, view, 3});
+    console.svc(map_memory_block, {mapped, view + 0x10000, 3});
+    console.svc(unmap_memory_block, {block, view});
+    for (const Handle handle : {block, mapped, own}) console.svc(close_handle, {handle});
+    CHECK(use() == before + 0x3000);
+    console.svc(close_handle, {second});
+    CHECK(use() == before + 0x1000);
+}
+
 TEST_CASE("heap memory may come from pieces, and linear memory from one alone") {
     constexpr u32 heap = 0x08000000, linear = 0x10003, page = 0x1000;
     BareConsole console;

@@ -74,7 +74,12 @@ CallResult svc::get_system_tick(const SystemCall& call) {
 }
 
 CallResult svc::close_handle(const SystemCall& call) {
-    call.kernel.handles.close(call.kernel.objects, call.r[0]);
+    Kernel& kernel = call.kernel;
+    if (const auto id = kernel.handles.find(call.r[0])) {
+        kernel.objects.retain(*id);
+        kernel.handles.close(kernel.objects, call.r[0]);
+        release_object(kernel.objects, call.memory, *id);
+    }
     return svc_result::success;
 }
 

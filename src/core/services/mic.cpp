@@ -121,7 +121,7 @@ void end_sampling(System& system) {
 void release_block(System& system) {
     end_sampling(system);
     if (const auto block = std::exchange(system.mic.shared_memory, std::nullopt))
-        system.kernel.objects.release(*block);
+        release_object(system.kernel.objects, system.memory, *block);
     system.mic.shared_memory_size = 0;
 }
 

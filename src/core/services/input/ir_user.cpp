@@ -184,7 +184,7 @@ void circle_pad_pro_request(System& system, std::span<const u8> payload) {
 void attach_block(System& system, std::optional<ObjectId> block, std::optional<IrReceiveBuffer> ring) {
     IrUserState& state = system.ir_user;
     if (block) system.kernel.objects.retain(*block);
-    if (state.shared_memory) system.kernel.objects.release(*state.shared_memory);
+    if (state.shared_memory) release_object(system.kernel.objects, system.memory, *state.shared_memory);
     state.shared_memory = block;
     state.receive_buffer = ring;
     state.connected = false;
