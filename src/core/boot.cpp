@@ -16,9 +16,15 @@ namespace {
 
 constexpr u32 mebibyte = 1u << 20;
 
-u32 application_size(const fs::ExHeader& exheader) {
-    constexpr u32 mebibytes_by_system_mode[] = {64, 96, 80, 72, 32};
-    return mebibytes_by_system_mode[exheader.system_mode] * mebibyte;
+MemoryMode memory_mode(const fs::ExHeader& exheader, bool new_model) {
+    constexpr MemoryMode by_system_mode[] = {
+        {0, 64 * mebibyte}, {2, 96 * mebibyte}, {3, 80 * mebibyte}, {4, 72 * mebibyte}, {5, 32 * mebibyte}};
+    switch (new_model ? exheader.new_model_mode : 0) {
+    case 1:
+    case 3: return {6, 124 * mebibyte};
+    case 2: return {7, 178 * mebibyte};
+    default: return by_system_mode[exheader.system_mode];
+    }
 }
 
 ConsoleRegion region_of(std::string_view product_code) {
@@ -49,10 +55,10 @@ void prepare_kernel(Kernel& kernel, const fs::Ncch& game) {
 /// Gives the title its memory, its code, its main thread and its recompiled code.
 base::Result<void> create_process(System& system, const fs::Ncch& game) {
     const fs::ExHeader& exheader = game.exheader;
-    const u32 size = application_size(exheader);
-    system.memory = memory::Memory(system.config.new3ds, size);
+    const MemoryMode mode = memory_mode(exheader, system.config.new3ds);
+    system.memory = memory::Memory(system.config.new3ds, mode.application_size);
     prepare_kernel(system.kernel, game);
-    init_config_and_shared_page(system, size);
+    init_config_and_shared_page(system, mode);
     const auto changed_by_mod = map_code_segments(system, game);
     TRY(changed_by_mod);
     TRY(map_main_stack(system.memory, exheader));
@@ -63,7 +69,8 @@ base::Result<void> create_process(System& system, const fs::Ncch& game) {
                                                 .priority = exheader.priority,
                                                 .processor = exheader.ideal_processor});
     loader_log.info("entry 0x{:08X}, stack top 0x{:08X}, priority {}, {} MiB app memory",
-                    exheader.text.address, main_stack_top, exheader.priority, size / mebibyte);
+                    exheader.text.address, main_stack_top, exheader.priority,
+                    mode.application_size / mebibyte);
     choose_recompiled_code(system, game, *changed_by_mod);
     return {};
 }

@@ -67,9 +67,9 @@ void read_kernel_descriptor(ExHeader& header, u32 word) {
 }
 
 FsResult<void> read_access_control(ExHeader& header, Region fields) {
-    header.extra_mode = bits(fields.at<u8>(0x0C), 4, 4);
-    const u8 extra_flags = fields.at<u8>(0x0D);
-    header.extra_flags = {bit(extra_flags, 0), bit(extra_flags, 1)};
+    const u8 new_model_flags = fields.at<u8>(0x0C);
+    header.new_model_flags = {bit(new_model_flags, 0), bit(new_model_flags, 1)};
+    header.new_model_mode = bits(fields.at<u8>(0x0D), 0, 4);
     const u8 flags = fields.at<u8>(0x0E);
     header.ideal_processor = bits(flags, 0, 2);
     header.affinity_mask = bits(flags, 2, 2);

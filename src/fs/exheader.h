@@ -44,9 +44,10 @@ struct ExHeader {
 
     u64 program_id = 0;
     u32 core_version = 0;
-    /// Kept as stored; nothing here depends on them.
-    u8 extra_mode = 0;
-    std::array<bool, 2> extra_flags{};
+    /// Larger cache, faster processor. Kept as stored; nothing here depends on them.
+    std::array<bool, 2> new_model_flags{};
+    /// On the new model alone: 1 and 3 are 124 MiB and 2 is 178 MiB; with any other, `system_mode` counts.
+    u8 new_model_mode = 0;
     u8 ideal_processor = 0;
     u8 affinity_mask = 0;
     u8 system_mode = 0; ///< 0 to 4: the application has 64, 96, 80, 72 or 32 MiB.

@@ -136,6 +136,25 @@ TEST_CASE_FIXTURE(Booting, "the partition's header chooses the region and may ch
     CHECK(system().config.new3ds);
 }
 
+TEST_CASE_FIXTURE(Booting, "the extended header chooses the memory, and more of it on the new model") {
+    constexpr size_t memory_modes = 0x40D;
+    struct Case {
+        bool new_model;
+        std::string_view modes;
+        u32 number, mebibytes;
+    };
+    for (const auto& [new_model, modes, number, mebibytes] :
+         {Case{false, "\1\x24", 2, 96}, Case{true, "\1\x24", 6, 124}, Case{true, "\2\x24", 7, 178},
+          Case{true, "\3\x24", 6, 124}, Case{true, "\4\x54", 5, 32}}) {
+        app.args.new3ds = new_model;
+        REQUIRE(start_game(app, hello_with(memory_modes, modes)));
+        CHECK(bus_read32(system().memory, 0x1FF80030) == number);
+        CHECK(bus_read32(system().memory, 0x1FF80040) == mebibytes << 20);
+        CHECK(region_bytes(system().memory, FcramRegion::application) == mebibytes << 20);
+        stop_game(app);
+    }
+}
+
 TEST_CASE_FIXTURE(Booting, "a title without a name is called after its file") {
     auto image = *base::read_text_file(title_file("hello.cxi"));
     put_file(folder / "my.game.cxi", image.replace(image.find("SMDH"), 4, "none"));

@@ -22,6 +22,7 @@ class Needs:
     stack_size: int = 0x10000
     priority: int = 0x30
     system_mode: int = 0  # as stored: 0 is 64 MiB; 2, 3, 4 and 5 are 96, 80, 72 and 32 MiB
+    new_model_mode: int = 0  # on the new model, 1 and 3 are 124 MiB and 2 is 178 MiB; 0 is the `system_mode`
     memory_type: str = "application"
     kernel_version: int = 0x0221  # from 0x022C on, the linear heap lies at 0x30000000
     handle_table_size: int = 512
@@ -47,6 +48,7 @@ def make_exheader(program: Program, *, program_id: int, name: str, compressed: b
     put(header, 0x1C0, "QQ", wanted.save_data_size, program_id)
     put(header, 0x200, "QI", program_id, 2)
     runs_on_core_0 = 1 << 2
+    put(header, 0x20D, "B", wanted.new_model_mode)
     put(header, 0x20E, "BB", wanted.system_mode << 4 | runs_on_core_0, wanted.priority)
     for slot, service in enumerate(wanted.services):
         put(header, _SERVICES + 8 * slot, "8s", service.encode())

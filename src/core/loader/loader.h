@@ -27,6 +27,12 @@ inline constexpr u32 main_stack_top = 0x10000000;
 inline constexpr u32 config_page_address = 0x1FF80000;
 inline constexpr u32 shared_page_address = 0x1FF81000;
 
+struct MemoryMode {
+    /// As the configuration page names it.
+    u32 number = 0;
+    u32 application_size = 0;
+};
+
 /// An archive of add-on content.
 struct DlcTitle {
     fs::Cia cia;
@@ -54,7 +60,7 @@ bool load_update(fs::Ncch& game, const std::filesystem::path& path);
 std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const std::filesystem::path> paths);
 
 /// Fills and maps the two pages, and maps VRAM and DSP RAM.
-void init_config_and_shared_page(System& system, u32 application_size);
+void init_config_and_shared_page(System& system, MemoryMode mode);
 
 /// From the configuration to the shared page, where titles read it.
 void write_3d_slider(System& system);

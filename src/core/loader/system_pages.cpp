@@ -12,15 +12,15 @@ constexpr u16 kernel_version = 0x0234; // 2.52
 constexpr u32 system_core_version = 2;
 constexpr u32 system_build = 0xF297;
 
-void write_config_page(u8* page, const System& system, u32 application_size) {
+void write_config_page(u8* page, const System& system, MemoryMode mode) {
     constexpr u16 environment = 0x0101;
     const memory::PhysicalMemory& physical = system.memory.physical;
     base::store(page + 0x02, kernel_version);
     base::store(page + 0x10, system_core_version);
     base::store(page + 0x14, environment);
     base::store(page + 0x18, system_build);
-    base::store<u32>(page + 0x30, system.title.game ? system.title.game->exheader.system_mode : 0);
-    base::store<u32>(page + 0x40, application_size);
+    base::store(page + 0x30, mode.number);
+    base::store(page + 0x40, mode.application_size);
     base::store<u32>(page + 0x44, physical.system_area.page_count * memory::page_size);
     base::store<u32>(page + 0x48, physical.base_area.page_count * memory::page_size);
 
@@ -46,11 +46,11 @@ void write_shared_page(u8* page, const System& system) {
 
 } // namespace
 
-void init_config_and_shared_page(System& system, u32 application_size) {
+void init_config_and_shared_page(System& system, MemoryMode mode) {
     memory::Memory& memory = system.memory;
     u8* const pages = memory.physical.host_pointer(config_page_address, 2 * memory::page_size);
     std::fill_n(pages, 2 * memory::page_size, u8{0});
-    write_config_page(pages, system, application_size);
+    write_config_page(pages, system, mode);
     write_shared_page(pages + memory::page_size, system);
     write_3d_slider(system);
 
