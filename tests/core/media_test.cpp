@@ -3,6 +3,9 @@
 // tests/program.
 #include <doctest/doctest.h>
 
+#include <numeric>
+
+#include "gpu/formats/tiling.h"
 #include "support/bare_console.h"
 #include "support/fake_renderer.h"
 #include "support/fake_room.h"
@@ -266,6 +269,39 @@ TEST_CASE("the microphone fills its buffer once, or round and round") {
     console.request("mic:u", {0x00020000});
     CHECK(!console.kernel.objects.live(shared));
     CHECK(console.microphone.switches == "++-");
+}
+
+TEST_CASE("the converter turns each strip of 8 lines by itself") {
+    constexpr u32 width = 16, lines = 16, luma = buffer, chroma = buffer + 0x200, output = buffer + 0x400;
+    // What stands at (x, y) of the input comes from its strip's pixel number `place`.
+    const auto check = [](u32 rotation, bool blocks, auto place) {
+        CAPTURE(rotation);
+        CAPTURE(blocks);
+        BareConsole console;
+        Bytes picture(width * lines);
+        std::iota(picture.begin(), picture.end(), 0);
+        console.write_bytes(luma, picture);
+        Y2rParams& job = console.system.y2r;
+        job = {.output_format = Y2rParams::Output::rgb24, .rotation = rotation, .block_alignment = blocks};
+        job.input_line_width = width;
+        job.input_lines = lines;
+        job.coefficients = {256};
+        job.sending_y = {luma, width * lines};
+        job.sending_u = job.sending_v = {chroma, width * lines / 2};
+        job.receiving = {output, width * lines * 3};
+        y2r_convert(console.system);
+        const Bytes converted = console.read_bytes(output, 3 * width * lines);
+        for (u32 y = 0; y < lines; ++y)
+            for (u32 x = 0; x < width; ++x)
+                REQUIRE(converted[3 * (y / 8 * 8 * width + place(x, y % 8))] == picture[y * width + x]);
+    };
+    check(0, false, [](u32 x, u32 y) { return y * width + x; });
+    check(1, false, [](u32 x, u32 y) { return x * 8 + 7 - y; });
+    check(2, false, [](u32 x, u32 y) { return (7 - y) * width + 15 - x; });
+    check(3, false, [](u32 x, u32 y) { return (15 - x) * 8 + y; });
+    check(0, true, [](u32 x, u32 y) { return x / 8 * 64 + gpu::index_in_tile(x % 8, y); });
+    check(1, true, [](u32 x, u32 y) { return x / 8 * 64 + gpu::index_in_tile(7 - y, x % 8); });
+    check(3, true, [](u32 x, u32 y) { return (1 - x / 8) * 64 + gpu::index_in_tile(y, 7 - x % 8); });
 }
 
 TEST_CASE(

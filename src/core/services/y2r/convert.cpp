@@ -151,9 +151,34 @@ private:
     u32 alpha_byte;
 };
 
+/// Where the pixels of a strip go in its output.
+struct StripLayout {
+    StripLayout(const Y2rParams& params, u32 width) {
+        const u32 rotation = bits(params.rotation, 0, 2), last = tile_size - 1;
+        const bool stands = rotation % 2 == 1;
+        tiles_backwards = rotation >= 2;
+        in_lines = rotation == 0 && !params.block_alignment;
+        tile_distance = stands || params.block_alignment ? gpu::tile_pixels : tile_size;
+        for (u32 y = 0; y < tile_size; ++y) {
+            for (u32 x = 0; x < tile_size; ++x) {
+                const std::pair<u32, u32> turned[] = {
+                    {x, y}, {last - y, x}, {last - x, last - y}, {y, last - x}};
+                const auto [to_x, to_y] = turned[rotation];
+                places[y][x] = params.block_alignment ? gpu::index_in_tile(to_x, to_y)
+                                                      : to_y * (stands ? tile_size : width) + to_x;
+            }
+        }
+    }
+
+    bool tiles_backwards, in_lines;
+    u32 tile_distance;
+    /// From a tile's start, by the line and column of the input.
+    std::array<std::array<u32, tile_size>, tile_size> places;
+};
+
 /// The lines from `top` on, up to 8, in the output's order.
-void convert_strip(const Planes& planes, const Conversion& job, const Y2rParams& params, u32 top,
-                   std::span<u32> strip) {
+void convert_strip(const Planes& planes, const Conversion& job, const Y2rParams& params,
+                   const StripLayout& layout, u32 top, std::span<u32> strip) {
     const ColorMatrix to_rgb(params.coefficients, params.alpha);
     const size_t width = job.width, lines = std::min(tile_size, job.height - top);
     if (lines < tile_size) std::ranges::fill(strip, 0);
@@ -164,13 +189,16 @@ void convert_strip(const Planes& planes, const Conversion& job, const Y2rParams&
                  *v = &planes.v[chroma_start];
         for (size_t x = 0; x < width; x += tile_size) {
             const Segment pixels = to_rgb(y + x, u + x / 2, v + x / 2);
-            if (!params.block_alignment) {
+            if (layout.in_lines) {
                 std::ranges::copy(pixels, &strip[line * width + x]);
                 continue;
             }
-            u32* const in_tile = &strip[x * tile_size + gpu::index_in_tile(0, line)];
+            const size_t tile =
+                layout.tiles_backwards ? width / tile_size - 1 - x / tile_size : x / tile_size;
+            u32* const in_tile = &strip[tile * layout.tile_distance];
+            const auto& places = layout.places[line];
 #pragma GCC unroll 8
-            for (u32 i = 0; i < tile_size; ++i) in_tile[gpu::index_in_tile(i, 0)] = pixels[i];
+            for (u32 i = 0; i < tile_size; ++i) in_tile[places[i]] = pixels[i];
         }
     }
 }
@@ -213,16 +241,15 @@ void y2r_convert(System& system) {
     const Conversion job = conversion_of(params);
     if (!is_possible(job, system.memory.physical.fcram.size()))
         return logger.warn("y2r: nothing to convert, {}x{}", job.width, job.height);
-    if (params.rotation != 0)
-        logger.warn("y2r: rotation {} is not done, the image comes out upright", params.rotation);
 
     const Planes planes = y2r_read_input(system, job);
     write_back_drawn(system, job.output.address, job.output.extent());
 
+    const StripLayout layout(params, job.width);
     const u64 line_size = u64{job.width} * job.pixel_size;
     std::vector<u32> strip(job.width * tile_size);
     for (u32 top = 0; top < job.height; top += tile_size) {
-        convert_strip(planes, job, params, top, strip);
+        convert_strip(planes, job, params, layout, top, strip);
         pack_strip(strip, params.output_format);
         const std::span bytes(reinterpret_cast<u8*>(strip.data()),
                               std::min(tile_size, job.height - top) * line_size);

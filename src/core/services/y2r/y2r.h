@@ -33,7 +33,8 @@ struct Y2rParams {
 
     Input input_format = Input::planes_422;
     Output output_format = Output::rgb32;
-    /// The picture comes out upright all the same.
+    /// Clockwise by so many right angles. Each strip of 8 input lines is turned by itself, and the strips
+    /// stay in order: a title that wants the whole picture turned puts them side by side.
     u32 rotation = 0;
     /// Tiles of 8 by 8 pixels, as textures have them, rather than lines.
     bool block_alignment = false;
