@@ -282,12 +282,18 @@ TEST_CASE("the application manager lists add-on content") {
 TEST_CASE("a fatal error is logged and kept") {
     BareConsole console;
     const LogCapture log;
-    console.request("err:f",
-                    {0x00010800, 0x00100204, 0xC8804478, 0x00123456, 0x22, 0x686F2020, 0x0A21FF20, 0});
+    console.request("err:f", {0x00010800, 0x00100204, 0xC8804478, 0x00123456, 0x22, 1, 2, 3, 4, 0x686F2020,
+                              0x0A21FF20, 0});
     CHECK(log.has("  rev     2.16"));
     CHECK(log.has("  message \"oh \uFFFD!\""));
+    console.request("err:f", {0x00010800, 3, 0, 0x100, 0x22, 1,    2,    3,    4,    0x301, 0xF0, 5,
+                              6,          7, 8, 0xA0,  0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6,  0xA7});
+    CHECK(log.has("  exception type 1, fault 0x000000F0"));
+    CHECK(log.has("  r0 = 0x000000A0"));
+    CHECK(log.has("  r7 = 0x000000A7"));
     CHECK(console.system.diagnostics.fatal_errors ==
-          std::vector<std::string>{"result failure error 0xC8804478 at pc 0x00123456"});
+          std::vector<std::string>{"result failure error 0xC8804478 at pc 0x00123456",
+                                   "CPU exception error 0x00000000 at pc 0x00000100"});
 }
 
 TEST_CASE("the sound processor lists its structures when it starts and each time it wakes") {

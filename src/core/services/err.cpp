@@ -20,13 +20,17 @@ std::string_view type_name(u32 type) {
     return type < std::size(names) ? names[type] : "unknown";
 }
 
+/// Behind two title ids; what it is depends on the error's type.
+constexpr u32 details = 9;
+
 void log_exception(CommandBuffer request) {
-    logger.error("  exception type {}, fault 0x{:08X}", bits(request[5], 0, 8), request[6]);
-    for (u32 i = 0; i < 8; ++i) logger.error("  r{} = 0x{:08X}", i, request[7 + i]);
+    constexpr u32 registers = details + 6;
+    logger.error("  exception type {}, fault 0x{:08X}", bits(request[details], 0, 8), request[details + 1]);
+    for (u32 i = 0; i < 8; ++i) logger.error("  r{} = 0x{:08X}", i, request[registers + i]);
 }
 
 void log_message(CommandBuffer request) {
-    const std::string text = request.memory.read_cstring(request.address(5), message_size);
+    const std::string text = request.memory.read_cstring(request.address(details), message_size);
     if (const auto message = base::trim(text); !message.empty()) logger.error("  message \"{}\"", message);
 }
 
