@@ -2,7 +2,13 @@
 
 #include "ipc.h"
 
-enum { TRIGGER_QUEUE = 0x000C, REGISTER_RELAY_QUEUE = 0x0013, ACQUIRE_RIGHTS = 0x0016 };
+enum {
+    TRIGGER_QUEUE = 0x000C,
+    REGISTER_RELAY_QUEUE = 0x0013,
+    UNREGISTER_RELAY_QUEUE,
+    ACQUIRE_RIGHTS = 0x0016,
+    RELEASE_RIGHTS,
+};
 enum { COMMAND_DMA, COMMAND_LIST, COMMAND_FILL, COMMAND_DISPLAY_TRANSFER };
 typedef enum {
     FILL0_DONE,
@@ -52,7 +58,7 @@ typedef struct {
 _Static_assert(sizeof(SharedPage) == 0x1000 && offsetof(SharedPage, commands) == 0x800, "the page's layout");
 
 static volatile SharedPage* const shared = (SharedPage*)SHARED_PAGE_ADDRESS;
-static Handle session, interrupt_event;
+static Handle session, interrupt_event, page_block;
 static u32 slot;
 
 /// A bit for each interrupt that has come and was not yet waited for.
@@ -61,13 +67,31 @@ static u32 arrived;
 void gsp_start(void) {
     session = open_service("gsp::Gpu");
     must(svc_create_event(&interrupt_event, RESET_ONE_SHOT), "the GPU's event");
-    REQUEST(session, ipc_header(ACQUIRE_RIGHTS, 1, 2), 0, IPC_COPIED_HANDLE, CURRENT_PROCESS);
+    gsp_take_back_rights();
 
     const u32* reply =
         REQUEST(session, ipc_header(REGISTER_RELAY_QUEUE, 1, 2), 1, IPC_COPIED_HANDLE, interrupt_event);
     must(reply[1], "registering with the GPU");
     slot = reply[2];
-    must(svc_map_memory_block(reply[4], SHARED_PAGE_ADDRESS, PERMIT_READ_WRITE), "mapping the GPU's page");
+    page_block = reply[4];
+    must(svc_map_memory_block(page_block, SHARED_PAGE_ADDRESS, PERMIT_READ_WRITE), "mapping the GPU's page");
+}
+
+void gsp_stop(void) {
+    REQUEST(session, ipc_header(UNREGISTER_RELAY_QUEUE, 0, 0));
+    must(svc_unmap_memory_block(page_block, SHARED_PAGE_ADDRESS), "unmapping the GPU's page");
+    gsp_give_up_rights();
+    must(svc_close_handle(page_block), "closing the GPU's page");
+    must(svc_close_handle(interrupt_event), "closing the GPU's event");
+    must(svc_close_handle(session), "closing the GPU service");
+}
+
+void gsp_give_up_rights(void) {
+    REQUEST(session, ipc_header(RELEASE_RIGHTS, 0, 0));
+}
+
+void gsp_take_back_rights(void) {
+    REQUEST(session, ipc_header(ACQUIRE_RIGHTS, 1, 2), 0, IPC_COPIED_HANDLE, CURRENT_PROCESS);
 }
 
 void* allocate_vram(u32 size) {

@@ -19,8 +19,15 @@ enum {
 };
 #define TRANSFER_FORMATS(from, to) ((from) << 8 | (to) << 12)
 
-/// Call it once, before anything else here.
+/// Before anything else here.
 void gsp_start(void);
+
+/// The screens show nothing new until the next `gsp_start`.
+void gsp_stop(void);
+
+/// While an applet or the home menu is in front, it has the GPU.
+void gsp_give_up_rights(void);
+void gsp_take_back_rights(void);
 
 /// Aligned to 128 bytes and never given back. Breaks when there is no room.
 void* allocate_vram(u32 size);

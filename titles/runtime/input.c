@@ -30,15 +30,23 @@ typedef struct {
 _Static_assert(offsetof(InputBlock, rotation) == 0x178, "the service's layout");
 
 static const volatile InputBlock* const block = (const volatile InputBlock*)0x10101000;
-static Handle pad_event;
+static Handle hid, input_block, pad_event;
 
 void open_input(void) {
-    const Handle hid = open_service("hid:USER");
+    hid = open_service("hid:USER");
     const u32* reply = REQUEST(hid, ipc_header(GET_HANDLES, 0, 0));
+    input_block = reply[3];
     pad_event = reply[4];
-    must(svc_map_memory_block(reply[3], (u32)block, PERMIT_READ), "mapping the input block");
+    must(svc_map_memory_block(input_block, (u32)block, PERMIT_READ), "mapping the input block");
     REQUEST(hid, ipc_header(ENABLE_ACCELEROMETER, 0, 0));
     REQUEST(hid, ipc_header(ENABLE_GYROSCOPE, 0, 0));
+}
+
+void close_input(void) {
+    must(svc_unmap_memory_block(input_block, (u32)block), "unmapping the input block");
+    must(svc_close_handle(input_block), "closing the input block");
+    must(svc_close_handle(pad_event), "closing the input event");
+    must(svc_close_handle(hid), "closing the input service");
 }
 
 void wait_for_input(void) {

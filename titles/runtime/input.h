@@ -29,6 +29,7 @@ typedef struct {
 
 /// Maps the block and switches the motion sensors on.
 void open_input(void);
+void close_input(void);
 
 /// Until the service has written the next frame's input.
 void wait_for_input(void);

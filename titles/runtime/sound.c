@@ -3,10 +3,13 @@
 enum {
     CONVERT_ADDRESS = 0x0C,
     WRITE_PIPE = 0x0D,
+    GET_PIPE_SIZE = 0x0F,
     READ_PIPE = 0x10,
     LOAD_COMPONENT = 0x11,
+    UNLOAD_COMPONENT,
     REGISTER_EVENT = 0x15
 };
+enum { INITIALIZE, SHUT_DOWN, WAKE_UP, SLEEP };
 enum { AUDIO_PIPE = 2, REGION_DISTANCE = 0x20000 };
 
 /// In the order in which the audio pipe lists them.
@@ -53,7 +56,7 @@ typedef struct {
     float master_volume;
 } MixerConfig;
 
-static Handle interrupt;
+static Handle dsp, interrupt;
 static u32 structures[STRUCTURE_COUNT];
 /// Even frames are written to region 0, odd ones to region 1.
 static u16 next_frame = 2;
@@ -72,18 +75,19 @@ static u32 physical_address(const void* linear) {
     return address - (address >= 0x30000000 ? 0x30000000 : 0x14000000) + 0x20000000;
 }
 
-void open_sound(void) {
-    const Handle dsp = open_service("dsp::DSP");
-    must(REQUEST(dsp, ipc_header(LOAD_COMPONENT, 3, 2), 0, 0, 0, 0, 0)[1], "loading the sound firmware");
-    must(svc_create_event(&interrupt, RESET_ONE_SHOT), "creating the sound event");
-    REQUEST(dsp, ipc_header(REGISTER_EVENT, 2, 2), 2, AUDIO_PIPE, IPC_COPIED_HANDLE, interrupt);
-
-    static const u32 initialize = 0;
-    REQUEST(dsp, ipc_header(WRITE_PIPE, 2, 2), AUDIO_PIPE, 4, ipc_static_buffer(4, 1), (u32)&initialize);
+static void change_state(u32 state) {
+    svc_clear_event(interrupt);
+    REQUEST(dsp, ipc_header(WRITE_PIPE, 2, 2), AUDIO_PIPE, 4, ipc_static_buffer(4, 1), (u32)&state);
     svc_wait_synchronization(interrupt, FOREVER);
+}
 
+/// The sound processor lists its structures each time it starts.
+static void start_processor(u32 state) {
+    change_state(state);
     static u16 list[16];
     set_receive_buffer(0, list, sizeof list);
+    u32 size = 0;
+    while (size < sizeof list) size = REQUEST(dsp, ipc_header(GET_PIPE_SIZE, 2, 0), AUDIO_PIPE, 0)[2];
     REQUEST(dsp, ipc_header(READ_PIPE, 3, 0), AUDIO_PIPE, 0, sizeof list);
     for (u32 i = 0; i < STRUCTURE_COUNT; ++i)
         structures[i] = REQUEST(dsp, ipc_header(CONVERT_ADDRESS, 1, 0), list[1 + i])[2];
@@ -91,6 +95,29 @@ void open_sound(void) {
     volatile MixerConfig* mixer = structure(MIXER_CONFIG);
     mixer->master_volume = 1;
     mixer->changed = CHANGED_MASTER_VOLUME;
+}
+
+void open_sound(void) {
+    dsp = open_service("dsp::DSP");
+    must(REQUEST(dsp, ipc_header(LOAD_COMPONENT, 3, 2), 0, 0, 0, 0, 0)[1], "loading the sound firmware");
+    must(svc_create_event(&interrupt, RESET_ONE_SHOT), "creating the sound event");
+    REQUEST(dsp, ipc_header(REGISTER_EVENT, 2, 2), 2, AUDIO_PIPE, IPC_COPIED_HANDLE, interrupt);
+    start_processor(INITIALIZE);
+}
+
+void close_sound(void) {
+    change_state(SHUT_DOWN);
+    REQUEST(dsp, ipc_header(UNLOAD_COMPONENT, 0, 0));
+    must(svc_close_handle(interrupt), "closing the sound event");
+    must(svc_close_handle(dsp), "closing the sound service");
+}
+
+void sleep_sound(void) {
+    change_state(SLEEP);
+}
+
+void wake_sound(void) {
+    start_processor(WAKE_UP);
 }
 
 void start_voice(u32 voice, float rate, float left_gain, float right_gain) {

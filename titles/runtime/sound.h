@@ -13,6 +13,11 @@ typedef struct {
 } VoiceReport;
 
 void open_sound(void);
+void close_sound(void);
+
+/// While an applet or the home menu is in front, it has the sound processor.
+void sleep_sound(void);
+void wake_sound(void);
 
 /// Switches a voice on, at `rate` source samples for each one played.
 void start_voice(u32 voice, float rate, float left_gain, float right_gain);
