@@ -6,6 +6,7 @@
 #include <fmt/ranges.h>
 
 #include "support/bare_console.h"
+#include "support/log_capture.h"
 #include "support/svc_numbers.h"
 
 using namespace core;
@@ -222,6 +223,15 @@ TEST_CASE("nothing that a title repeats or exaggerates grows without end") {
     CHECK(console.svc(get_resource_limits, {scratch, 0, scratch + 0x8000, huge}) == 0);
     CHECK(read_word(console.memory, scratch, 126) == 24);
     CHECK(read_word(console.memory, scratch, 128) == huge);
+}
+
+TEST_CASE("a title that goes on using closed sessions is reported once for each") {
+    BareConsole console;
+    const LogCapture log;
+    for (u32 frame = 0; frame < 5; ++frame)
+        for (const Handle closed : {0x20000u, 0x20001u})
+            CHECK(console.svc(send_sync_request, {closed}) == invalid_handle);
+    CHECK(log.count("svcSendSyncRequest on invalid handle") == 2);
 }
 
 TEST_CASE("a title learns how much is used of each memory region, and of all") {

@@ -16,6 +16,8 @@ inline constexpr u64 get_system_tick_cycles = 150;
 struct SvcState {
     /// The numbers that the title called and that nothing answers.
     std::set<u32> unimplemented;
+    /// The first closed sessions that the title went on using, each of which is logged once.
+    std::set<u32> closed_sessions;
     /// What the title printed, a line for each call; only the last MiB or so is kept.
     std::string debug_output;
 };

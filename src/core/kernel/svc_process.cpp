@@ -29,6 +29,12 @@ void append_line(std::string& output, std::string_view line) {
     if (output.size() > kept + batch) output.erase(0, output.find('\n', output.size() - kept - 1) + 1);
 }
 
+void warn_of_closed_session(SvcState& svc, Handle handle) {
+    constexpr size_t most_logged = 64;
+    if (svc.closed_sessions.size() < most_logged && svc.closed_sessions.insert(handle).second)
+        svc_log.warn("svcSendSyncRequest on invalid handle 0x{:X}", handle);
+}
+
 } // namespace
 
 CallResult svc::exit_process(const SystemCall& call) {
@@ -106,7 +112,7 @@ CallResult svc::send_sync_request(const SystemCall& call) {
     Kernel& kernel = call.kernel;
     const auto id = kernel.resolve_handle(call.r[0]);
     if (!id) {
-        svc_log.warn("svcSendSyncRequest on invalid handle 0x{:X}", call.r[0]);
+        warn_of_closed_session(call.system.svc, call.r[0]);
         return svc_result::invalid_handle;
     }
 
