@@ -47,8 +47,17 @@ template <class F> void write(Cpu& cpu, u32 index, F value) {
     std::memcpy(&cpu.vfp[index], &value, sizeof value);
 }
 
+/// An operation that makes a NaN of numbers gives a positive one on the console, and a negative one on x86.
+template <class F> F own_nan(F value) {
+    using Bits = std::conditional_t<is_double<F>, u64, u32>;
+    constexpr F console_nan = std::numeric_limits<F>::quiet_NaN();
+    return std::bit_cast<Bits>(value) == std::bit_cast<Bits>(-console_nan) ? console_nan : value;
+}
+
 /// Only computed results are flushed to zero: operands and plain moves never are.
 template <class F> void write_result(Cpu& cpu, u32 index, F value) {
+    // Translated code has no time to mind the products and sums of singles, and both must give the same.
+    if constexpr (is_double<F>) value = own_nan(value);
     const bool flushes = flushes_to_zero(cpu.fpscr) && std::abs(value) < std::numeric_limits<F>::min();
     write(cpu, index, flushes ? std::copysign(F{0}, value) : value);
 }
@@ -118,7 +127,7 @@ template <VfpOp op, class F> F calculate(F d, F n, F m) {
     case VfpOp::NegateMultiply:           return -(n * m);
     case VfpOp::Add:                      return n + m;
     case VfpOp::Subtract:                 return n - m;
-    case VfpOp::Divide:                   return n / m;
+    case VfpOp::Divide:                   return own_nan(n / m);
     }
     // clang-format on
     __builtin_unreachable();
@@ -170,7 +179,7 @@ template <class F> void square_root(Cpu& cpu, u32 opcode) {
             nan_log.trace("NaN from VSQRT of {} at 0x{:08X}, lr 0x{:08X}", m, instruction_address(cpu),
                           cpu.r[reg_lr]);
         }
-        write_result(cpu, at.d, std::sqrt(m));
+        write_result(cpu, at.d, own_nan(std::sqrt(m)));
     });
 }
 

@@ -55,7 +55,8 @@ TEST_CASE("only results are flushed to zero, and only conversions obey the round
         {"vadd",                0xEE300A81, round_up,      word_of(1),       word_of(1e-10f),   word_of(1)},
         {"vcvtr.s32",           0xEEBD0A60, round_up,      word_of(2.25f),   0,                 3},
         {"vcvtr.s32 of a tie",  0xEEBD0A60, 0,             word_of(2.5f),    0,                 2},
-        {"vsqrt below zero",    0xEEB10AE0, 0,             word_of(-4),      0,                 0xFFC00000},
+        {"vsqrt below zero",    0xEEB10AE0, 0,             word_of(-4),      0,                 0x7FC00000},
+        {"vdiv of zeros",       0xEE800A81, 0,             0,                0,                 0x7FC00000},
     };
     // clang-format on
     for (const Case& example : cases) {

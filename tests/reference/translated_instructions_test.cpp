@@ -93,6 +93,7 @@ struct Sample {
 /// A module in which each sample is an entry that stands alone, and each family a function. Loading it at the
 /// right address brings any sample into the one page in which unicorn runs code.
 struct SampleModule {
+    SampleModule() = default;
     SampleModule(Random& random, u32 samples_per_family) {
         for (const bool thumb : {false, true}) {
             for (const InstructionRow& row : thumb ? thumb_rows() : arm_rows())
@@ -137,6 +138,15 @@ public:
     explicit Rig(const contract::LoadedCode& code) : host(native.cpu, native.memory, code) {}
 
     void load(const Sample& sample) { host.place_module(code_page - (sample.offset & ~page_offset_mask)); }
+
+    /// The floats that the sample leaves behind.
+    std::array<u32, 32> run(const Sample& sample, const std::array<u32, 32>& floats) {
+        native.cpu.r[reg_pc] = code_page + (sample.offset & page_offset_mask);
+        native.cpu.vfp = floats;
+        host.context.budget = 1;
+        host.enter();
+        return native.cpu.vfp;
+    }
 
     /// Gives what differs, or nothing.
     std::optional<std::string> compare(const Sample& sample, Random& random) {
@@ -278,6 +288,27 @@ bool interpret_to_system_call(Machine& machine) {
 }
 
 } // namespace
+
+TEST_CASE("a NaN made of numbers is positive, as on the console") {
+    constexpr InstructionRow rows[] = {
+        {"vdiv.f32 s0, s1, s2", "1110 1110 1000 0000 0000 1010 1000 0001"},
+        {"vsqrt.f32 s0, s3", "1110 1110 1011 0001 0000 1010 1110 0001"},
+        {"vsub.f64 d0, d2, d2", "1110 1110 0011 0010 0000 1011 0100 0010"},
+    };
+    Random random;
+    SampleModule module;
+    for (const InstructionRow& row : rows) module.add_family(random, row, false, 1);
+    const NativeLibrary library(module.sources());
+    Rig rig(library.code);
+    constexpr u32 minus_one = 0xBF800000, infinity_high = 0x7FF00000;
+    for (const Sample& sample : module.samples) {
+        INFO(std::string(sample.family));
+        rig.load(sample);
+        const auto after = rig.run(sample, {0, 0, 0, minus_one, 0, infinity_high});
+        const bool wide = bit(sample.word, 8);
+        CHECK(after[wide] == (wide ? 0x7FF80000 : 0x7FC00000));
+    }
+}
 
 TEST_CASE("every family of instructions does what the interpreter and unicorn do") {
     constexpr u32 samples_per_family = 12, states_per_sample = 24;

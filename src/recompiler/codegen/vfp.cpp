@@ -13,6 +13,7 @@ constexpr std::array<std::string_view, 9> arithmetic = {
     "acc + a * b", "acc - a * b", "-acc + a * b", "-acc - a * b", "a * b",
     "-(a * b)",    "a + b",       "a - b",        "a / b",
 };
+constexpr u32 op_divide = 8;
 constexpr u32 op_copy = 9;
 constexpr u32 op_square_root = 12;
 constexpr u32 op_others = 15; // the opcode under which bits 19-16 choose the operation
@@ -74,9 +75,10 @@ Flow emit_vfp_vector_test(const Instruction& in, u32 op, VfpRegister d, VfpRegis
 Flow emit_arithmetic(const Instruction& in, u32 op) {
     const bool wide = is_wide(in);
     const VfpRegister d = register_d(in, wide), n = register_n(in, wide), m = register_m(in, wide);
+    const std::string_view result = op == op_divide && !wide ? "vfp_own_nan_s(a / b)" : arithmetic[op];
     return emit_vfp_vector_test(in, op, d, n, m,
                                 fmt::format("{} a = {}, b = {}, acc = {}; {}", wide ? "double" : "float",
-                                            n.value(), m.value(), d.value(), d.set(arithmetic[op])));
+                                            n.value(), m.value(), d.value(), d.set(result)));
 }
 
 /// Moves work on bits: they never flush and never change a NaN.
@@ -88,7 +90,7 @@ std::string move_text(VfpRegister d, VfpRegister m, std::string_view sign_change
 
 std::string square_root_text(VfpRegister d, VfpRegister m) {
     return d.wide ? fmt::format("double v = {}; {}", m.value(), d.set("sqrt(v)"))
-                  : d.set(fmt::format("sqrtf({})", m.value()));
+                  : d.set(fmt::format("vfp_own_nan_s(sqrtf({}))", m.value()));
 }
 
 Flow emit_unary(const Instruction& in, u32 op) {

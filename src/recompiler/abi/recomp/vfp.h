@@ -39,6 +39,15 @@ static VFP_FLUSH_HELPER uint64_t vfp_flushed_d(uint64_t bits) {
     return bits & 0x8000000000000000ull;
 }
 
+/* An operation that makes a NaN of numbers gives a positive one on the console, and a negative one on x86.
+ * Programs that keep values in the bits of NaNs rely on it. For singles only quotients and roots mind: there
+ * the test costs nothing, while it would slow down every product and sum by half. */
+static ALWAYS_INLINE float vfp_own_nan_s(float value) {
+    uint32_t bits;
+    memcpy(&bits, &value, 4);
+    return UNLIKELY(bits == 0xFFC00000u) ? -value : value;
+}
+
 /* A result's bits. The test passes over zeros, which are common and which a flush would not change:
  * with the sign shifted out and 1 taken off, only subnormals lie below the smallest normal. */
 static ALWAYS_INLINE uint32_t vfp_to_s_in(uint32_t fpscr, float value) {
@@ -52,6 +61,7 @@ static ALWAYS_INLINE uint64_t vfp_to_d_in(uint32_t fpscr, double value) {
     uint64_t bits;
     memcpy(&bits, &value, 8);
     if (UNLIKELY(bits * 2 - 1 < 0x001FFFFFFFFFFFFFull) && (fpscr & FPSCR_FZ)) return vfp_flushed_d(bits);
+    if (UNLIKELY(bits == 0xFFF8000000000000ull)) return 0x7FF8000000000000ull;
     return bits;
 }
 
@@ -113,8 +123,8 @@ static inline float vfp_apply_s(int op, float a, float b, float acc) {
     case 5: return -(a * b);
     case 6: return a + b;
     case 7: return a - b;
-    case 8: return a / b;
-    default: return sqrtf(b);
+    case 8: return vfp_own_nan_s(a / b);
+    default: return vfp_own_nan_s(sqrtf(b));
     }
 }
 
