@@ -1,0 +1,54 @@
+// A title cannot tell whether it was recompiled: whatever the player does, it takes the same course to the
+// cycle.
+#include <doctest/doctest.h>
+
+#include <random>
+
+#include "core/console.h"
+#include "support/native_title.h"
+#include "support/states.h"
+
+using namespace core;
+
+namespace {
+
+PadInput random_input(std::mt19937& random) {
+    constexpr u32 start = 1 << 3; // ends many of them
+    const auto stick = [&] { return static_cast<f32>(random() % 17) / 8 - 1; };
+    return {.buttons = random() & random() & 0xFFF & ~start,
+            .circle_x = stick(),
+            .circle_y = stick(),
+            .touching = static_cast<u16>(random() % 2),
+            .touch_x = static_cast<u16>(random() % 320),
+            .touch_y = static_cast<u16>(random() % 240)};
+}
+
+} // namespace
+
+TEST_CASE("each title does the same at the same cycles, recompiled and interpreted, under random keys") {
+    constexpr u32 frames = 90;
+    // Not yet errands, ledger, polling, spin and threads: their threads are woken a few cycles apart.
+    for (const char* name :
+         {"aac",          "coins",     "compute", "compute_float", "compute_integer", "compute_thumb",
+          "compute_wide", "converter", "cube",    "files",         "glide",           "hello",
+          "marks",        "memory",    "modules", "photo",         "recorder",        "score",
+          "services",     "swatches",  "tone",    "variety",       "workloads"}) {
+        INFO(std::string(name));
+        const NativeTitle title(name);
+        const TempFolder data, other_data;
+        const auto native = title.boot({.data_dir = data.path}),
+                   interpreted = boot_title(name, {.data_dir = other_data.path});
+        std::mt19937 random;
+        for (u32 frame = 0; frame < frames; ++frame) {
+            const PadInput input = random_input(random);
+            for (System* system : {native.get(), interpreted.get()}) {
+                set_input(*system, input);
+                run_frame(*system);
+            }
+            REQUIRE(native->cpu.cycles == interpreted->cpu.cycles);
+            REQUIRE((take_samples(*native) == take_samples(*interpreted)));
+        }
+        CHECK(memory_digest(*native) == memory_digest(*interpreted));
+        CHECK(interpreted_percent(*native) < 1);
+    }
+}
