@@ -6,6 +6,7 @@
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
 #include "core/loader/recompiled_code.h"
+#include "fs/smdh.h"
 #include "fs/title.h"
 
 #include "core/system.h"
@@ -27,7 +28,7 @@ MemoryMode memory_mode(const fs::ExHeader& exheader, bool new_model) {
     }
 }
 
-ConsoleRegion region_of(std::string_view product_code) {
+ConsoleRegion usual_region(std::string_view product_code) {
     constexpr std::string_view padding{" \0", 2};
     product_code = product_code.substr(0, product_code.find_last_not_of(padding) + 1);
     if (product_code.ends_with('J')) return ConsoleRegion::japan;
@@ -35,10 +36,12 @@ ConsoleRegion region_of(std::string_view product_code) {
     return ConsoleRegion::america;
 }
 
-void fit_console_to_title(BootConfig& config, const fs::NcchHeader& header) {
-    if (header.needs_new_model()) config.new3ds_requested = true;
+void fit_console_to_title(BootConfig& config, const fs::Ncch& game) {
+    if (game.header.needs_new_model()) config.new3ds_requested = true;
     config.new3ds = config.new3ds_requested;
-    config.region = region_of(header.product_code);
+    const auto icon = game.exefs_section("icon");
+    config.region = choose_region(icon ? fs::smdh_regions(*icon) : 0, usual_region(game.header.product_code),
+                                  config.language);
 }
 
 void prepare_kernel(Kernel& kernel, const fs::Ncch& game) {
@@ -91,7 +94,7 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
     // An update and then a mod may each replace the extended header: nothing is taken from it before this.
     if (config.update_file) load_update(*game, *config.update_file);
     apply_mods(*game, config.data_dir);
-    fit_console_to_title(config, game->header);
+    fit_console_to_title(config, *game);
 
     OwnedSystem system(new System(std::move(config)));
     system->title.dlc = load_dlc(*game, system->config.dlc_files);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/types.h"
+#include "core/region.h"
 
 namespace contract {
 struct LinkedTitle;
@@ -17,8 +18,8 @@ struct LinkedTitle;
 
 namespace core {
 
-/// The console's own codes.
-enum class ConsoleRegion : u8 { japan, america, europe };
+/// In UTF-16 units.
+inline constexpr size_t max_nickname_length = 10;
 
 /// What a Download Play child is told about its host: the host's address (6 bytes), then the passphrase.
 using DlpLaunchParameter = std::array<u8, 16>;
@@ -30,7 +31,7 @@ struct BootConfig {
     ConsoleRegion region = ConsoleRegion::america;
     /// The console's own code: 0 Japanese, 1 English, 2 French and so on.
     u8 language = 1;
-    /// The user's name, at most 10 characters.
+    /// The user's name.
     std::string nickname = "Player";
     u64 console_id = 0;
     /// Where the clock starts, in local milliseconds since 1900; without it, at the computer's time.

@@ -10,6 +10,7 @@ namespace {
 constexpr u64 first_names_offset = 0x8;
 constexpr u64 names_size = 0x200;
 constexpr u64 publisher_offset = 0x180;
+constexpr u64 regions_offset = 0x2018;
 constexpr size_t max_name_length = 64;
 constexpr u64 large_icon_offset = 0x24C0;
 
@@ -59,6 +60,10 @@ std::optional<SmdhNames> smdh_names(std::span<const u8> smdh, u32 language) {
     std::string title = smdh_utf16_field(smdh, record);
     if (title.empty()) return std::nullopt;
     return SmdhNames{std::move(title), smdh_utf16_field(smdh, record + publisher_offset)};
+}
+
+u32 smdh_regions(std::span<const u8> smdh) {
+    return is_smdh(smdh) ? base::load<u32>(&smdh[regions_offset]) : 0;
 }
 
 std::string smdh_utf16_field(std::span<const u8> smdh, u64 offset) {

@@ -155,6 +155,36 @@ TEST_CASE_FIXTURE(Booting, "the extended header chooses the memory, and more of 
     }
 }
 
+TEST_CASE_FIXTURE(
+    Booting, "the console is from a region that the title allows and that speaks the player's language") {
+    struct Case {
+        u8 allowed;
+        std::string_view product_code_end;
+        Language language;
+        ConsoleRegion region;
+    };
+    constexpr u8 japan = 1, america = 2, europe = 4, korea = 32, all = 127;
+    constexpr size_t product_code_end = 0x159, regions_in_icon = 0x2018;
+    const size_t icon = base::read_text_file(title_file("hello.cxi"))->find("SMDH");
+    for (const auto& [allowed, code, language, region] :
+         {Case{europe, "D", Language::english, ConsoleRegion::europe},
+          Case{all, "A", Language::german, ConsoleRegion::europe},
+          Case{all, "A", Language::english, ConsoleRegion::america},
+          Case{all, "P", Language::english, ConsoleRegion::europe},
+          Case{all, "A", Language::korean, ConsoleRegion::korea},
+          Case{japan | america, "J", Language::german, ConsoleRegion::japan},
+          Case{korea, "K", Language::english, ConsoleRegion::korea}}) {
+        auto image = *base::read_text_file(title_file("hello.cxi"));
+        image.replace(product_code_end, 1, code);
+        image[icon + regions_in_icon] = static_cast<char>(allowed);
+        put_file(folder / "hello.cxi", image);
+        app.settings.language = language;
+        REQUIRE(start_game(app, folder / "hello.cxi"));
+        CHECK(system().config.region == region);
+        stop_game(app);
+    }
+}
+
 TEST_CASE_FIXTURE(Booting, "a title without a name is called after its file") {
     auto image = *base::read_text_file(title_file("hello.cxi"));
     put_file(folder / "my.game.cxi", image.replace(image.find("SMDH"), 4, "none"));

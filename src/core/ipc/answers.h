@@ -5,7 +5,6 @@
 #include <array>
 #include <optional>
 
-#include "core/boot_config.h"
 #include "core/ipc/ipc.h"
 #include "core/kernel/kernel.h"
 
@@ -52,10 +51,5 @@ void fill_buffer(memory::Memory& memory, u32 address, u32 size, std::span<const 
 
 /// The 48 bits that this console is known by.
 inline constexpr u64 fixed_console_id = 0x00004D6F7276656B;
-
-/// The United States for the American region, else the United Kingdom.
-constexpr u8 country_code(ConsoleRegion region) {
-    return region == ConsoleRegion::america ? 49 : 110;
-}
 
 } // namespace core

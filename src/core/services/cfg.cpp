@@ -27,7 +27,7 @@ enum class ConfigBlock : u32 {
     agreement_version = 0x000D0000,
 };
 
-constexpr size_t max_user_name_length = 10;
+constexpr ResultCode no_such_country{0xD90103FA};
 
 /// As many whole values as fit into `size` bytes.
 template <class Values> std::vector<u8> whole_values(const Values& values, u32 size) {
@@ -49,10 +49,10 @@ std::vector<u8> block_content(const BootConfig& config, ConfigBlock block, u32 s
     case ConfigBlock::console_id:
         return whole_values(std::bit_cast<std::array<u8, 8>>(config.console_id), size);
     case ConfigBlock::user_name:
-        return whole_values(base::to_utf16(config.nickname).substr(0, max_user_name_length), size);
+        return whole_values(base::to_utf16(config.nickname).substr(0, max_nickname_length), size);
     case ConfigBlock::birthday:
     case ConfigBlock::agreement_version: return whole_values(std::array{u16{0x0101}}, size);
-    case ConfigBlock::language: return {config.language};
+    case ConfigBlock::language: return {language_in(config.region, config.language)};
     case ConfigBlock::country:
     case ConfigBlock::country_name: return {0, 0, 0, country_code(config.region)};
     }
@@ -75,7 +75,22 @@ void is_canada_or_usa(System& system, CommandBuffer request) {
 }
 
 void get_model(System& system, CommandBuffer request) {
-    reply_words(request, {system.config.new3ds ? 3u : 0u});
+    constexpr u32 original = 0, newer = 2;
+    reply_words(request, {system.config.new3ds ? newer : original});
+}
+
+/// Letters travel in one word, the first in its low byte.
+void get_country_letters(System&, CommandBuffer request) {
+    const std::string_view letters = country_letters(static_cast<u16>(request[1]));
+    if (letters.empty()) return reply_result(request, no_such_country);
+    reply_words(request, {base::load<u16>(base::bytes_of(letters).data())});
+}
+
+void get_country_code(System&, CommandBuffer request) {
+    const auto letters = std::bit_cast<std::array<char, 2>>(static_cast<u16>(request[1]));
+    const u8 code = country_code({letters.data(), letters.size()});
+    if (code == 0) return reply_result(request, no_such_country);
+    reply_words(request, {code});
 }
 
 // clang-format off
@@ -86,6 +101,10 @@ constexpr Command commands[] = {
     {0x0004, "GetRegionCanadaUSA",   is_canada_or_usa},
     {0x0005, "GetSystemModel",       get_model},
     {0x0006, "GetModel2DS",          answer<1>},
+    {0x0009, "GetCountryCodeString", get_country_letters},
+    {0x000A, "GetCountryCodeID",     get_country_code},
+    {0x0401, "GetConfigInfoBlk8",    get_block},
+    {0x0801, "GetConfigInfoBlk8",    get_block},
 };
 // clang-format on
 

@@ -16,7 +16,7 @@ void get_my_profile(System& system, CommandBuffer request) {
     constexpr u32 platform = 2;
     const BootConfig& config = system.config;
     reply_words(request, {static_cast<u32>(config.region) | country_code(config.region) << 8 |
-                              u32{config.language} << 24,
+                              language_in(config.region, config.language) << 24,
                           platform});
 }
 

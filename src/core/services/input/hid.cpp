@@ -117,6 +117,13 @@ template <u32 HidState::*users> void disable_sensor(System& system, CommandBuffe
     reply_success(request);
 }
 
+/// For each axis, what the sensor reads at rest and at full speed either way.
+void get_gyroscope_calibration(System&, CommandBuffer request) {
+    constexpr i16 most = 6700;
+    constexpr std::array<i16, 10> readings = {0, most, -most, 0, most, -most, 0, most, -most};
+    reply_words(request, std::bit_cast<std::array<u32, 5>>(readings));
+}
+
 constexpr u32 full_volume = 0x3F;
 
 // clang-format off
@@ -127,7 +134,7 @@ constexpr Command commands[] = {
     {0x0013, "EnableGyroscopeLow",                 enable_sensor<&HidState::gyroscope_users>},
     {0x0014, "DisableGyroscopeLow",                disable_sensor<&HidState::gyroscope_users>},
     {0x0015, "GetGyroscopeLowRawToDpsCoefficient", answer<std::bit_cast<u32>(gyroscope_steps_per_degree)>},
-    {0x0016, "GetGyroscopeLowCalibrateParam",      answer_zeros<5>},
+    {0x0016, "GetGyroscopeLowCalibrateParam",      get_gyroscope_calibration},
     {0x0017, "GetSoundVolume",                     answer<full_volume>},
 };
 // clang-format on
