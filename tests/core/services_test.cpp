@@ -115,8 +115,7 @@ TEST_CASE("the keyboard's labels, limits and results") {
         u32 result;
     };
     for (const auto& [last_button, pressed, labels, result] :
-         {Case{0, 5, {"OK"}, 0}, Case{1, 0, {"Cancel", "Y"}, 1},
-          Case{9, 1, {"Cancel", "I Forgot", "Y"}, 4}}) {
+         {Case{0, 5, {"Y"}, 0}, Case{1, 0, {"Cancel", "Y"}, 1}, Case{9, 1, {"Cancel", "I Forgot", "Y"}, 4}}) {
         BareConsole console;
         const u32 config = buffer + 0x1000;
         bus_write32(console.memory, config + 4, last_button);

@@ -43,7 +43,7 @@ std::vector<std::string> read_buttons(const std::vector<u8>& config) {
         return text.empty() ? std::string(fallback) : text;
     };
     switch (base::load<u32>(&config[field::last_button])) {
-    case 0: return {label(0, "OK")};
+    case 0: return {label(0, label(2, "OK"))};
     case 1: return {label(0, "Cancel"), label(1, label(2, "OK"))};
     default: return {label(0, "Cancel"), label(1, "I Forgot"), label(2, "OK")};
     }
