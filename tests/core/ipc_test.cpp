@@ -65,7 +65,19 @@ TEST_CASE("an unknown command of a network service fails") {
     CHECK(console.request("nim:aoc", {0x7FFF0000}) == Words{0x7FFF0040, 0xC8809C0C});
     CHECK(console.request("nim:aoc", {0x7FFF0000}) == Words{0x7FFF0040, 0xC8809C0C});
     CHECK(console.request("nwm::UDS", {0x7FFF0000}) == Words{0x7FFF0040, 0xC9411002});
+    CHECK(console.request("soc:U", {0x000200C2, 2, 1, 0, 0x20, 0}) == Words{0x00020040, 0xC8809C0C});
+    CHECK(console.request("dlp:FKCL", {0x00010082}) == Words{0x00010040, 0xC9411002});
     CHECK(log.count(
               "network service nim:aoc command 0x7FFF: no network, replying NOT_CONNECTED (0xC8809C0C)") ==
           1);
+}
+
+TEST_CASE("an unknown command of a service that hands out events or buffers fails too") {
+    BareConsole console;
+    const LogCapture log;
+    CHECK(console.request("mvd:STD", {0x00010082, 1, 2}) == Words{0x00010040, 0xD8C003F4});
+    CHECK(console.request("cecd:s", {0x00020042, 3}) == Words{0x00020040, 0xC8810BEF});
+    CHECK(log.messages() ==
+          std::vector<std::string>{"unimplemented mvd:STD command 0x0001(0x00000001, 0x00000002)",
+                                   "unimplemented cecd:s command 0x0002(0x00000003)"});
 }

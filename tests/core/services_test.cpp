@@ -52,21 +52,33 @@ TEST_CASE("replies that depend on state") {
         {"APT:U", {0x004F0080, 1, 30}, {0x004F0040, 0}},
         {"APT:U", {0x00500040}, {0x00500080, 0, 30}},
         {"APT:U", {0x01030000}, {0x01030080, 0, 2}},
-        {"cfg:u", {0x00050000}, {0x00050080, 0, 3}},
+        {"cfg:u", {0x00050000}, {0x00050080, 0, 2}},
         {"cfg:i", {0x00040000}, {0x00040080, 0, 0}},
         {"frd:u", {0x00070000}, {0x000700C0, 0, 0x02006E02, 2}},
-        {"frd:u", {0x00090000}, {0x000901C0, 0, 0x006F004D, 0x00760072, 0x006B0065, 0, 0, 0}},
-        {"frd:u", {0x00030000}, {0x00030040, 0xC8809C0C}},
+        {"cfg:u", {0x00090040, 110}, {0x00090080, 0, 'G' | 'B' << 8}},
+        {"cfg:u", {0x00090040, 111}, {0x00090040, 0xD90103FA}},
+        {"cfg:u", {0x000A0040, 'J' | 'P' << 8}, {0x000A0080, 0, 1}},
+        {"cfg:u", {0x000A0040, 'J'}, {0x000A0040, 0xD90103FA}},
+        {"cfg:i", {0x08010082, 4, 0x000A0002, 0, buffer + 0x220}, {0x08010040, 0}},
+        {"frd:u", {0x00090000}, {0x000901C0, 0, 0x006C0050, 0x00790061, 0x00720065, 0, 0, 0}},
+        {"frd:u", {0x00220040, 5}, {0x002200C0, 0, 0, 0}},
+        {"hid:USER",
+         {0x00160000},
+         {0x00160180, 0, 0x1A2C0000, 0x0000E5D4, 0xE5D41A2C, 0x1A2C0000, 0x0000E5D4}},
         {"nfc:u", {0x00050040}, {0x00050040, 0}},
         {"nfc:m", {0x000D0000}, {0x000D0080, 0, 2}},
         {"cecd:u", {0x000C0040}, {0x000C0040, 0}},
         {"cecd:u", {0x000E0000}, {0x000E0080, 0, 1}},
         {"boss:U", {0x000B00C2, 3, 0, 0, 0x3A, buffer}, {0x000B0042, 0, 0x3A, buffer}},
+        {"cecd:u", {0x000B0040, 1}, {0x000B0040, 0}},
+        {"cecd:u", {0x000E0000}, {0x000E0080, 0, 1}},
+        {"cecd:u", {0x00120104}, {0x00120040, 0xC8810BEF}},
+        {"ndm:u", {0x000D0040, 2}, {0x000D0080, 0, 3}},
         {"boss:U", {0x003500C2, 3, 0, 0, 0x3A, buffer}, {0x00350042, 0, 0x3A, buffer}},
         {"boss:P", {0x00160082, 0x36, 12, 0xCC, buffer + 0x200}, {0x00160082, 0, 12, 0xCC, buffer + 0x200}},
         {"boss:U", {0x00200002, 0xAA, 0xBB}, {0x00200102, 0, 0, 0, 0, 0xAA, 0xBB}},
         {"ssl:C", {0x00110042, 4, 0x4C, buffer + 0x20C}, {0x00110042, 0, 0x4C, buffer + 0x20C}},
-        {"ac:u", {0x00040006}, {0x00040040, 0xC8809C0C}},
+        {"ps:ps", {0x000D0042, 4, 0x4C, buffer + 0x210}, {0x000D0042, 0, 0x4C, buffer + 0x210}},
         {"ptm:u", {0x00070000}, {0x00070080, 0, 5}},
         {"ir:USER", {0x000D0042, 2, 0, buffer}, {0x000D0040, 0xC8A10C0D}},
         {"dsp::DSP", {0x00010040}, {0x00010080, 0, 1}},
@@ -87,7 +99,70 @@ TEST_CASE("replies that depend on state") {
         CHECK(console.request(service, request) == reply);
     }
     // The one task, and the low half of SplitMix64's well-known first number for the seed 0.
-    CHECK(console.read_words(buffer + 0x200, 4) == Words{0x030201, 0, 0, 0x7B1DCDAF});
+    CHECK(console.read_words(buffer + 0x200, 5) == Words{0x030201, 0, 0, 0x7B1DCDAF, 0x7B1DCDAF});
+    CHECK(console.read_words(buffer + 0x220, 1) == Words{2});
+}
+
+TEST_CASE("what cannot begin without a network ends at once, and wakes whoever waits for it") {
+    struct Case {
+        const char* service;
+        Words request;
+        u32 event_word, result;
+    };
+    for (const auto& [service, words, event_word, result] :
+         {Case{"ac:u", {0x00040006, 0x20, 0, 0, 0, 0x200 << 14 | 1 << 10 | 2, buffer}, 4, 0xC8809C0C},
+          Case{"ac:i", {0x00080004, 0x20, 0, 0, 0}, 4, 0},
+          Case{"frd:u", {0x00030002, 0, 0}, 2, 0xC8809C0C}}) {
+        BareConsole console;
+        const NewObject event = console.kernel.create_object(Event{.name = "over"}, "over");
+        Words request = words;
+        request[event_word] = event.handle;
+        CHECK(console.request(service, request) == Words{(words[0] & 0xFFFF0000) | 0x40, result});
+        CHECK(console.kernel.objects.get<Event>(event.id)->signaled);
+    }
+
+    BareConsole console;
+    CHECK(console.request("boss:U", {0x00210082})[2] == 0);
+    const Handle finished = console.request("boss:U", {0x001F0000})[3];
+    console.request("boss:U", {0x001D0042, 8, 0, buffer});
+    CHECK(console.kernel.resolve<Event>(finished)->signaled);
+    CHECK(console.request("boss:U", {0x00210082})[2] == 7);
+}
+
+TEST_CASE("a reply that is a buffer fills the title's") {
+    const std::tuple<const char*, Words, u32> requests[] = {{"ac:u", {0x00010000}, 0x200},
+                                                            {"ac:u", {0x002D0082, 1, 2}, 0x200},
+                                                            {"frd:u", {0x00080000}, 0x12C},
+                                                            {"frd:u", {0x001C0042, 3}, 24}};
+    for (const auto& [service, request, size] : requests) {
+        BareConsole console;
+        console.write_bytes(buffer, Bytes(0x400, 0xEE));
+        console.set_receive_buffer(buffer, 0x300);
+        const u32 header = (request[0] & 0xFFFF0000) | 0x42;
+        CHECK(console.request(service, request) == Words{header, 0, size << 14 | 2, buffer});
+        Bytes expected(size);
+        expected.resize(0x400, 0xEE);
+        CHECK(console.read_bytes(buffer, 0x400) == expected);
+    }
+}
+
+TEST_CASE("a console speaks the language that its region knows") {
+    struct Case {
+        ConsoleRegion region;
+        u8 wanted, spoken, country;
+    };
+    constexpr u8 japanese = 0, english = 1, french = 2, german = 3;
+    for (const auto& [region, wanted, spoken, country] :
+         {Case{ConsoleRegion::japan, french, japanese, 1}, Case{ConsoleRegion::america, german, english, 49},
+          Case{ConsoleRegion::america, french, french, 49},
+          Case{ConsoleRegion::europe, german, german, 110}}) {
+        BareConsole console({.region = region, .language = wanted});
+        console.request("cfg:u", {0x00010082, 1, 0x000A0002, 0, buffer});
+        console.request("cfg:u", {0x00010082, 4, 0x000B0000, 0, buffer + 4});
+        CHECK(console.read_bytes(buffer, 8) == Bytes{spoken, 0, 0, 0, 0, 0, 0, country});
+        CHECK(console.request("frd:u", {0x00070000})[2] ==
+              (static_cast<u32>(region) | country << 8 | spoken << 24));
+    }
 }
 
 TEST_CASE("a configuration block gets what fits and zeros, whatever its size") {

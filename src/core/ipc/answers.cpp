@@ -3,6 +3,8 @@
 #include "base/log/log.h"
 #include "memory/memory.h"
 
+#include "core/system.h"
+
 namespace core {
 
 namespace {
@@ -10,6 +12,11 @@ namespace {
 constexpr base::Log logger{"morvek_core::services"};
 
 } // namespace
+
+void reply_and_signal(System& system, CommandBuffer request, ResultCode result, u32 word) {
+    if (const auto event = system.kernel.resolve_handle(request[word])) system.kernel.signal_event(*event);
+    reply_result(request, result);
+}
 
 void reply_new_handle(Kernel& kernel, CommandBuffer request, ObjectId id, std::string debug_name) {
     reply(request, {}, {}, {copied_handles(1), kernel.create_handle(id, std::move(debug_name))});
@@ -37,6 +44,15 @@ void fill_buffer(memory::Memory& memory, u32 address, u32 size, std::span<const 
         memory.write_bytes(static_cast<u32>(at), std::span(zeros).first(next - at));
         at = next;
     }
+}
+
+u32 reply_with_static_buffer(CommandBuffer request, std::initializer_list<u32> words,
+                             std::span<const u8> data, u32 limit) {
+    const auto buffer = static_buffer(request.memory, request.tls, 0);
+    const u32 size = std::min(limit, buffer.size);
+    fill_buffer(request.memory, buffer.address, size, data);
+    reply(request, {}, words, {static_buffer_descriptor(size, 0), buffer.address});
+    return buffer.address;
 }
 
 } // namespace core

@@ -10,6 +10,9 @@
 
 namespace core {
 
+/// From everything that would need the internet.
+inline constexpr ResultCode not_connected{0xC8809C0C};
+
 /// Success and these words.
 template <u32... words> void answer(System&, CommandBuffer request) {
     reply_words(request, {words...});
@@ -36,6 +39,15 @@ const std::array<ObjectId, count>& events_on_demand(Kernel& kernel,
     return *events;
 }
 
+/// This result, and the title's event whose handle is `word` of the request: for what is over as soon as it
+/// began. A title may wait for the event even after a failure.
+void reply_and_signal(System& system, CommandBuffer request, ResultCode result, u32 word);
+
+template <u32 word, ResultCode result = ResultCode{}>
+void finish_at_once(System& system, CommandBuffer request) {
+    reply_and_signal(system, request, result, word);
+}
+
 /// Success and a new handle to an object that the service keeps.
 void reply_new_handle(Kernel& kernel, CommandBuffer request, ObjectId id, std::string debug_name);
 
@@ -48,6 +60,11 @@ std::vector<u8> read_buffer(memory::Memory& memory, u32 address, u32 size);
 /// Fills a buffer of the title's with as much of `content` as fits, then zeros. The size may be anything: the
 /// zeros end at the first unmapped page.
 void fill_buffer(memory::Memory& memory, u32 address, u32 size, std::span<const u8> content = {});
+
+/// Success, the `words`, and the thread's first static buffer, of which up to `limit` bytes are filled
+/// with `data` and then zeros. Gives the buffer's address.
+u32 reply_with_static_buffer(CommandBuffer request, std::initializer_list<u32> words,
+                             std::span<const u8> data, u32 limit);
 
 /// The 48 bits that this console is known by.
 inline constexpr u64 fixed_console_id = 0x00004D6F7276656B;

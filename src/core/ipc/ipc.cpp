@@ -17,15 +17,6 @@ bool count_unhandled(IpcState& ipc, CommandBuffer request) {
     return ipc.unhandled_commands[{std::string{request.target.name}, request.command}]++ == 0;
 }
 
-void refuse_without_network(IpcState& ipc, CommandBuffer request, const Refusal& refusal) {
-    if (count_unhandled(ipc, request)) {
-        logger.warn("network service {} command 0x{:04X}: no network, replying {} (0x{:08X}) instead of "
-                    "stubbing success",
-                    request.target.name, request.command, refusal.label, refusal.result.raw);
-    }
-    reply_result(request, refusal.result);
-}
-
 std::string parameters_text(CommandBuffer request, u32 header) {
     constexpr u32 max_shown = 8;
     std::string text;
@@ -33,6 +24,16 @@ std::string parameters_text(CommandBuffer request, u32 header) {
         text += fmt::format("{}0x{:08X}", index > 1 ? ", " : "", request[index]);
     }
     return text;
+}
+
+void log_unknown(CommandBuffer request, u32 header, const Refusal* refusal) {
+    if (refusal && !refusal->network_error.empty())
+        return logger.warn(
+            "network service {} command 0x{:04X}: no network, replying {} (0x{:08X}) instead of "
+            "stubbing success",
+            request.target.name, request.command, refusal->network_error, refusal->result.raw);
+    logger.warn("unimplemented {} command 0x{:04X}({})", request.target.name, request.command,
+                parameters_text(request, header));
 }
 
 void write_reply(CommandBuffer request, ResultCode result, std::span<const u32> normal,
@@ -43,6 +44,13 @@ void write_reply(CommandBuffer request, ResultCode result, std::span<const u32> 
     u32 index = 2;
     for (const u32 word : normal) request.set(index++, word);
     for (const u32 word : translate) request.set(index++, word);
+}
+
+void answer_unknown(IpcState& ipc, CommandBuffer request, u32 header, const Refusal* refusal) {
+    if (count_unhandled(ipc, request)) log_unknown(request, header, refusal);
+    if (refusal) return reply_result(request, refusal->result);
+    // Whatever output the title reads next must not be its own arguments.
+    request.write({ipc_header(request.command, 1, 0), 0, 0, 0, 0, 0, 0, 0});
 }
 
 } // namespace
@@ -100,15 +108,6 @@ bool run_command(CommandTable table, System& system, CommandBuffer request, u32 
     return true;
 }
 
-void unknown_command(System& system, CommandBuffer request, u32 header) {
-    if (count_unhandled(system.ipc, request)) {
-        logger.warn("unimplemented {} command 0x{:04X}({})", request.target.name, request.command,
-                    parameters_text(request, header));
-    }
-    // Whatever output the title reads next must not be its own arguments.
-    request.write({ipc_header(request.command, 1, 0), 0, 0, 0, 0, 0, 0, 0});
-}
-
 void dispatch_ipc(System& system, IpcTarget target) {
     const ThreadRecord* thread = system.kernel.current_thread();
     if (!thread) return;
@@ -120,10 +119,7 @@ void dispatch_ipc(System& system, IpcTarget target) {
 
     const Route route = find_route(target.name);
     if (route.handler && route.handler(system, request, header)) return;
-    if (route.refusal)
-        refuse_without_network(system.ipc, request, *route.refusal);
-    else
-        unknown_command(system, request, header);
+    answer_unknown(system.ipc, request, header, route.refusal);
 }
 
 } // namespace core

@@ -127,7 +127,4 @@ struct IpcState {
 /// Answers the request of the current thread, if there is one.
 void dispatch_ipc(System& system, IpcTarget target);
 
-/// Success and zeros, with a warning the first time.
-void unknown_command(System& system, CommandBuffer request, u32 header);
-
 } // namespace core

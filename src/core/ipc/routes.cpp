@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/ipc/answers.h"
 #include "core/services/am.h"
 #include "core/services/apt/apt.h"
 #include "core/services/boss.h"
@@ -29,8 +30,10 @@ namespace core {
 
 namespace {
 
-constexpr Refusal not_connected{"NOT_CONNECTED", {0xC8809C0C}};
-constexpr Refusal wireless_off{"WIRELESS_OFF", {0xC9411002}};
+constexpr Refusal offline{not_connected, "NOT_CONNECTED"};
+constexpr Refusal wireless_off{{0xC9411002}, "WIRELESS_OFF"};
+constexpr Refusal no_messages{no_such_message_box};
+constexpr Refusal not_implemented{{0xD8C003F4}};
 
 // clang-format off
 constexpr Route routes[] = {
@@ -52,12 +55,12 @@ constexpr Route routes[] = {
     {"cfg:s",       cfg_handle},
     {"cfg:i",       cfg_handle},
     {"err:f",       err_handle},
-    {"frd:u",       frd_handle,                       &not_connected},
-    {"frd:a",       frd_handle,                       &not_connected},
+    {"frd:u",       frd_handle,                       &offline},
+    {"frd:a",       frd_handle,                       &offline},
     {"nfc:u",       nfc_handle},
     {"nfc:m",       nfc_handle},
-    {"cecd:u",      cecd_handle},
-    {"cecd:s",      cecd_handle},
+    {"cecd:u",      cecd_handle,                      &no_messages},
+    {"cecd:s",      cecd_handle,                      &no_messages},
     {"boss:U",      boss_handle},
     {"boss:P",      boss_handle},
     {"am:app",      am_handle},
@@ -66,23 +69,28 @@ constexpr Route routes[] = {
     {"cam:s",       cam_service},
     {"mic:u",       mic_service},
     {"y2r:u",       y2r_service},
-    {"ac:u",        misc_handle<connection_commands>, &not_connected},
-    {"ac:i",        misc_handle<connection_commands>, &not_connected},
+    {"ac:u",        misc_handle<connection_commands>, &offline},
+    {"ac:i",        misc_handle<connection_commands>, &offline},
     {"ptm:u",       misc_handle<power_commands>},
     {"ptm:s",       misc_handle<power_commands>},
     {"ptm:sysm",    misc_handle<power_commands>},
     {"ptm:play",    misc_handle<power_commands>},
-    {"ssl:C",       misc_handle<ssl_commands>,        &not_connected},
+    {"ssl:C",       misc_handle<ssl_commands>,        &offline},
+    {"soc:U",       misc_handle<socket_commands>,     &offline},
+    {"ps:ps",       misc_handle<process_commands>},
     {"ndm:u",       misc_handle<network_daemon_commands>},
-    {"act:u",       misc_handle<only_initialize>,     &not_connected},
-    {"act:a",       misc_handle<only_initialize>,     &not_connected},
-    {"http:C",      misc_handle<only_initialize>,     &not_connected},
-    {"nim:s",       nullptr,                          &not_connected},
-    {"nim:u",       nullptr,                          &not_connected},
-    {"nim:aoc",     nullptr,                          &not_connected},
-    {"olv:u",       nullptr,                          &not_connected},
+    {"act:u",       misc_handle<only_initialize>,     &offline},
+    {"act:a",       misc_handle<only_initialize>,     &offline},
+    {"http:C",      misc_handle<only_initialize>,     &offline},
+    {"nim:s",       nullptr,                          &offline},
+    {"nim:u",       nullptr,                          &offline},
+    {"nim:aoc",     nullptr,                          &offline},
+    {"olv:u",       nullptr,                          &offline},
     {"nwm::UDS",    uds_handler,                      &wireless_off},
     {"dlp:SRVR",    dlp_srvr_handler,                 &wireless_off},
+    {"dlp:CLNT",    nullptr,                          &wireless_off},
+    {"dlp:FKCL",    nullptr,                          &wireless_off},
+    {"mvd:STD",     nullptr,                          &not_implemented},
 };
 // clang-format on
 

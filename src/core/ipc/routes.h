@@ -7,18 +7,19 @@
 
 namespace core {
 
-/// The answer to a network service's unknown commands: a made-up success would have the title wait for a
-/// network that is not there.
+/// The answer to a service's unknown commands, where a made-up success would have the title wait for what
+/// never comes: for a network, or for an event whose handle is 0.
 struct Refusal {
-    std::string_view label;
     ResultCode result;
+    /// The result's name, of a service that needs a network.
+    std::string_view network_error;
 };
 
 struct Route {
     std::string_view service;
     /// Null for a service of which no command is known.
     Handler* handler = nullptr;
-    /// Null where an unknown command succeeds.
+    /// Null where an unknown command succeeds, since the service only takes notice of most things.
     const Refusal* refusal = nullptr;
 };
 

@@ -68,11 +68,28 @@ void get_optout_flag(System& system, CommandBuffer request) {
     reply_words(request, {system.boss.optout_flag});
 }
 
-void get_task_finish_handle(System& system, CommandBuffer request) {
-    constexpr const char* name = "BOSS:task finish";
+constexpr const char* task_finish_name = "BOSS:task finish";
+
+ObjectId task_finish_event(System& system) {
     auto& event = system.boss.task_finish_event;
-    if (!event) event = system.kernel.create_service_event(ResetType::one_shot, name);
-    reply_new_handle(system.kernel, request, *event, name);
+    if (!event) event = system.kernel.create_service_event(ResetType::one_shot, task_finish_name);
+    return *event;
+}
+
+void get_task_finish_handle(System& system, CommandBuffer request) {
+    reply_new_handle(system.kernel, request, task_finish_event(system), task_finish_name);
+}
+
+/// Without a network the task is over at once, and the title may be waiting for its end.
+void start_task_immediately(System& system, CommandBuffer request) {
+    system.boss.received_in_vain = true;
+    system.kernel.signal_event(task_finish_event(system));
+    boss_reply(request, {});
+}
+
+void get_task_outcome(System& system, CommandBuffer request) {
+    constexpr u32 failed = 7;
+    boss_reply(request, {system.boss.received_in_vain ? failed : 0, 0, 0});
 }
 
 // clang-format off
@@ -105,11 +122,11 @@ constexpr Command commands[] = {
     {0x001A, "GetTaskCount",            return_buffers<0>},
     {0x001B, "GetTaskServiceStatus",    return_buffers<0>},
     {0x001C, {},                        return_buffers<>},
-    {0x001D, {},                        return_buffers<>},
+    {0x001D, "StartTaskImmediate",      start_task_immediately},
     {0x001E, {},                        return_buffers<>},
     {0x001F, "GetTaskFinishHandle",     get_task_finish_handle},
-    {0x0020, "GetTaskState",            return_buffers<0, 0, 0>},
-    {0x0021, "GetTaskResult",           return_buffers<0, 0, 0>},
+    {0x0020, "GetTaskState",            get_task_outcome},
+    {0x0021, "GetTaskResult",           get_task_outcome},
     {0x0022, "GetTaskCommErrorCode",    return_buffers<0, 0, 0>},
     {0x0023, "GetTaskStatus",           return_buffers<0>},
     {0x0024, "GetTaskError",            return_buffers<0>},

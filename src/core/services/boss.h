@@ -12,6 +12,8 @@ namespace core {
 struct BossState {
     u8 optout_flag = 0;
     std::optional<ObjectId> task_finish_event;
+    /// Whether the title has asked to receive something at once. A loaded state forgets it.
+    bool received_in_vain = false;
     /// In order of registration, each once.
     std::vector<u64> task_ids;
 };

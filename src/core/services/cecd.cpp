@@ -8,6 +8,8 @@ namespace core {
 
 namespace {
 
+constexpr u32 idle = 1;
+
 enum CecdEvent : size_t { info_event, change_state_event };
 
 ObjectId event(System& system, CecdEvent which) {
@@ -21,22 +23,21 @@ template <CecdActivity state> void enter(System& system, CommandBuffer request) 
     reply_success(request);
 }
 
-void get_state(System& system, CommandBuffer request) {
-    reply_words(request, {static_cast<u32>(system.cecd.state)});
-}
-
 template <CecdEvent which> void get_event(System& system, CommandBuffer request) {
     reply_new_handle(system.kernel, request, event(system, which), "cecd:u event");
 }
 
 // clang-format off
 constexpr Command commands[] = {
+    {0x0001, "Open",                      refuse<no_such_message_box>},
+    {0x0009, "SetData",                   acknowledge},
     {0x000B, "Start",                     enter<CecdActivity::started>},
     {0x000C, "Stop",                      enter<CecdActivity::stopped>},
-    {0x000E, "GetCecdState",              get_state},
+    {0x000E, "GetCecdState",              answer<idle>},
     {0x000F, "GetCecInfoEventHandle",     get_event<info_event>},
     {0x0010, "GetChangeStateEventHandle", get_event<change_state_event>},
-    {0x0012, "OpenAndRead",               answer<0>},
+    {0x0011, "OpenAndWrite",              refuse<no_such_message_box>},
+    {0x0012, "OpenAndRead",               refuse<no_such_message_box>},
 };
 // clang-format on
 

@@ -8,9 +8,13 @@
 
 namespace core {
 
+/// From every command on a title's boxes, as on a console whose user has never opened one.
+inline constexpr ResultCode no_such_message_box{0xC8810BEF};
+
 enum class CecdActivity : u32 { started, stopped };
 
 struct CecdState {
+    /// Only stored: either way the service is idle.
     CecdActivity state = CecdActivity::started;
     /// There is news; the state changed.
     std::optional<std::array<ObjectId, 2>> events;

@@ -1,4 +1,4 @@
-// The friend service, "frd:u" and "frd:a": a fixed profile that is offline and has no friends.
+// The friend service, "frd:u" and "frd:a": a profile that is offline and has no friends.
 #pragma once
 
 #include "core/ipc/ipc.h"

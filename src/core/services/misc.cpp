@@ -15,6 +15,14 @@ namespace {
 constexpr u32 max_step_hours = 0x8000;
 constexpr u32 max_random_bytes = 0x100000;
 constexpr u32 full_battery = 5;
+/// Of a daemon; 0 would be busy.
+constexpr u32 suspended = 3;
+
+/// Settings for a connection that is never made.
+void give_connection_settings(System&, CommandBuffer request) {
+    constexpr u32 settings_size = 0x200;
+    reply_with_static_buffer(request, {}, {}, settings_size);
+}
 
 void get_step_history(System& system, CommandBuffer request) {
     fill_buffer(system.memory, request[5], std::min(request[1], max_step_hours) * u32{sizeof(u16)});
@@ -42,11 +50,14 @@ void generate_random_data(System& system, CommandBuffer request) {
 
 // clang-format off
 constexpr Command connection_rows[] = {
-    {0x0005, "GetConnectResult",        acknowledge},
-    {0x0008, "CloseAsync",              acknowledge},
+    {0x0001, "CreateDefaultConfig",     give_connection_settings},
+    {0x0004, "ConnectAsync",            finish_at_once<4, not_connected>},
+    {0x0005, "GetConnectResult",        refuse<not_connected>},
+    {0x0008, "CloseAsync",              finish_at_once<4>},
     {0x000A, "GetLastErrorCode",        answer<0>},
     {0x000D, "GetWifiStatus",           answer<0>},
     {0x000E, "GetCurrentAPInfo",        answer<0>},
+    {0x002D, "SetRequestEulaVersion",   give_connection_settings},
     {0x0030, "RegisterDisconnectEvent", acknowledge},
     {0x003E, "IsConnected",             answer<false>},
     {0x0040, "SetClientVersion",        acknowledge},
@@ -67,11 +78,22 @@ constexpr Command ssl_rows[] = {
     {0x0011, "GenerateRandomData", generate_random_data},
 };
 
+constexpr Command process_rows[] = {
+    {0x000D, "GenerateRandomBytes", generate_random_data},
+};
+
+constexpr Command socket_rows[] = {
+    {0x0001, "InitializeSockets", acknowledge},
+    {0x0016, "GetHostId",         answer<0>},
+    {0x0019, "ShutdownSockets",   acknowledge},
+};
+
 /// Titles pause and resume background networking, of which there is none.
 constexpr Command network_daemon_rows[] = {
     {0x0001, {}, acknowledge}, {0x0002, {}, acknowledge}, {0x0006, {}, acknowledge},
     {0x0007, {}, acknowledge}, {0x0008, {}, acknowledge}, {0x0009, {}, acknowledge},
     {0x000A, {}, acknowledge}, {0x000E, {}, acknowledge}, {0x0014, {}, acknowledge},
+    {0x000D, "QueryStatus", answer<suspended>},
 };
 
 constexpr Command only_initialize_rows[] = {
@@ -84,6 +106,8 @@ constexpr Command only_initialize_rows[] = {
 constinit const CommandTable connection_commands = connection_rows;
 constinit const CommandTable power_commands = power_rows;
 constinit const CommandTable ssl_commands = ssl_rows;
+constinit const CommandTable process_commands = process_rows;
+constinit const CommandTable socket_commands = socket_rows;
 constinit const CommandTable network_daemon_commands = network_daemon_rows;
 constinit const CommandTable only_initialize = only_initialize_rows;
 

@@ -9,6 +9,8 @@ namespace core {
 extern const CommandTable connection_commands;
 extern const CommandTable power_commands;
 extern const CommandTable ssl_commands;
+extern const CommandTable process_commands;
+extern const CommandTable socket_commands;
 extern const CommandTable network_daemon_commands;
 extern const CommandTable only_initialize;
 

@@ -21,6 +21,8 @@ u16 crc16_xmodem(std::span<const u8> bytes) {
     return crc;
 }
 
+} // namespace
+
 std::array<u8, 96> console_mii() {
     constexpr std::array<char16_t, 10> name = {u"Morvek"};
     constexpr size_t checksum_offset = 0x5E;
@@ -43,8 +45,6 @@ std::array<u8, 96> console_mii() {
     base::store(&mii[checksum_offset], base::byte_swap(crc16_xmodem(std::span(mii).first(checksum_offset))));
     return mii;
 }
-
-} // namespace
 
 std::vector<u8> mii_selector_result() {
     std::vector<u8> result(result_size);

@@ -146,13 +146,4 @@ void uds_network_down(System& system, StatusReason reason) {
     leave_network(system, reason);
 }
 
-u32 reply_with_static_buffer(CommandBuffer request, std::initializer_list<u32> words,
-                             std::span<const u8> data, u32 limit) {
-    const auto buffer = static_buffer(request.memory, request.tls, 0);
-    const u32 size = std::min(limit, buffer.size);
-    fill_buffer(request.memory, buffer.address, size, data);
-    reply(request, {}, words, {static_buffer_descriptor(size, 0), buffer.address});
-    return buffer.address;
-}
-
 } // namespace core

@@ -91,9 +91,4 @@ void leave_network(System& system, StatusReason reason);
 /// Tells the other side, and then leaves the network.
 void uds_network_down(System& system, StatusReason reason);
 
-/// Success, the `words`, and the thread's first static buffer, of which up to `limit` bytes are filled
-/// with `data` and then zeros. Gives the buffer's address.
-u32 reply_with_static_buffer(CommandBuffer request, std::initializer_list<u32> words,
-                             std::span<const u8> data, u32 limit);
-
 } // namespace core
