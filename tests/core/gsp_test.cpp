@@ -126,7 +126,8 @@ TEST_CASE_FIXTURE(Gsp, "IO registers are written plainly, under a mask or repeat
     CHECK(log.has("gsp WriteHWRegs out of range: offset 0x400010 size 0x84"));
     CHECK(log.messages().size() == 2);
 
-    ask({0x00040080, 0x400010, 20, 0, scratch});
+    set_receive_buffer(scratch, 20);
+    CHECK(ask({0x00040080, 0x400010, 20}) == Words{0x00040042, 0, 20 << 14 | 2, scratch});
     Words read;
     for (u32 i = 0; i < 5; ++i) read.push_back(read_word(memory, scratch, i));
     CHECK(read == Words{0x11111111, 0x22221122, 0x22, 0x22222222, 0});

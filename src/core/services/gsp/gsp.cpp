@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "base/bytes.h"
 #include "core/gpu_view.h"
+#include "core/ipc/answers.h"
 #include "core/kernel/page_pool.h"
 #include "core/kernel/results.h"
 #include "core/services/gsp/gsp_commands.h"
@@ -55,10 +57,10 @@ void write_io_register_repeatedly(System& system, CommandBuffer request) {
 }
 
 void read_io_registers(System& system, CommandBuffer request) {
-    const u32 offset = request[1], count = word_count(request[2]), output = request[4];
-    for (u32 i = 0; i < count; ++i)
-        write_word(system.memory, output, i, read_io_register(system.gpu, offset + 4 * i));
-    reply_success(request);
+    const u32 offset = request[1], count = word_count(request[2]);
+    std::vector<u8> values;
+    for (u32 i = 0; i < count; ++i) base::append(values, read_io_register(system.gpu, offset + 4 * i));
+    reply_with_static_buffer(request, {}, values, 4 * count);
 }
 
 void set_buffer_swap(System& system, CommandBuffer request) {
