@@ -1,6 +1,8 @@
 // "fs:USER" and its sessions, word by word.
 #include <doctest/doctest.h>
 
+#include <numeric>
+
 #include "base/bytes.h"
 #include "base/environment.h"
 #include "base/files.h"
@@ -291,6 +293,45 @@ TEST_CASE_FIXTURE(Files, "each session of a file is closed for itself") {
     to_file(third, {0x08080000});
     CHECK(to_file(second, {0x08040000}) == Words{0x080400C0, 0, 4, 0});
     CHECK(read(file_from(to_file(first, {0x080C0000})), 0, 4)[2] == 0);
+}
+
+TEST_CASE_FIXTURE(Files, "a part of any kind of file is a file") {
+    std::vector<u8> bytes(0x60);
+    std::iota(bytes.begin(), bytes.end(), u8{0});
+    const auto image = std::make_shared<fs::RomImage>(bytes);
+    const auto overlay = std::make_shared<fs::LayeredRomFs>(
+        fs::LayeredRomFs{.extents = {{fs::RomFsImageSlice{0}, 0, 0x30},
+                                     {fs::RomFsOwnedBytes{{bytes.begin() + 0x30, bytes.end()}}, 0x30, 0x30}},
+                         .size = bytes.size()});
+    const u32 host = create_on_card(u"file");
+    write_bytes(buffer, bytes);
+    write(host, 0x60);
+    system.fs.files[10] = {"range", file_source::ImageRange{image, 0, bytes.size()}};
+    system.fs.files[11] = {"owned", file_source::Owned{bytes}};
+    system.fs.files[12] = {"layered", file_source::Layered{overlay, image}};
+
+    for (const u32 file : {host, 10u, 11u, 12u}) {
+        for (const u8 start : {0x08, 0x2C, 0x40}) {
+            const u32 part = file_from(to_file(file, {0x08010100, start, 0, 8, 0}));
+            CHECK(to_file(part, {0x08040000}) == Words{0x080400C0, 0, 8, 0});
+            CHECK(read(part, 4, 0x60)[2] == 4);
+            CHECK(read_bytes(buffer, 4) ==
+                  std::vector<u8>{u8(start + 4), u8(start + 5), u8(start + 6), u8(start + 7)});
+        }
+        const u32 rest = file_from(to_file(file, {0x08010100, 0x50, 0, 0, 1}));
+        CHECK(to_file(rest, {0x08040000})[2] == 0x10);
+    }
+    CHECK(to_file(99, {0x08010100, 0, 0, 1, 0}) == Words{0x08010040, 0xC8A0445A});
+}
+
+TEST_CASE_FIXTURE(Files, "a title knows its medium, and that extra data has room") {
+    const auto medium = [&] { return user({0x08680000}); };
+    system.title.game.emplace(open_packaged("game.cia"));
+    CHECK(medium() == Words{0x08680080, 0, 0});
+    system.title.game.emplace(open_packaged("game.cci"));
+    CHECK(medium() == Words{0x08680080, 0, 2});
+    CHECK(user({0x082F0040, 1}) == Words{0x082F0140, 0, 0xAB, 0, 2, 0});
+    CHECK(user({0x08540100, 1, 2, 3, 0}) == Words{0x08540180, 0, 0x80000, 0, 0x80000, 0, 0x4000});
 }
 
 TEST_CASE_FIXTURE(Files, "a large read arrives whole, after what the renderer drew there") {

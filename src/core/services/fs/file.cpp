@@ -16,12 +16,14 @@ namespace core {
 namespace {
 
 using file_source::HostFile;
+using file_source::ImageRange;
 using file_source::Layered;
 using file_source::Owned;
 
 /// As much as a console has memory.
 constexpr u32 max_write_size = 256 << 20;
 constexpr u32 max_read_buffer_size = 4 << 20;
+constexpr u64 max_part_size = 256 << 20;
 
 constexpr u32 mapped_buffer_descriptor(u32 size, u32 permissions) {
     return size << 4 | 8 | permissions << 1;
@@ -144,6 +146,48 @@ void write_file(System& system, CommandBuffer request) {
           {mapped_buffer_descriptor(size, memory::permission::read), source});
 }
 
+/// The same part of the title's image, where a mod has left it as it was.
+std::optional<ImageRange> unchanged_part(const Layered& layered, u64 start, u64 size) {
+    for (const fs::RomFsExtent& extent : layered.overlay->extents) {
+        const auto* slice = std::get_if<fs::RomFsImageSlice>(&extent.source);
+        if (slice && start >= extent.offset && start - extent.offset + size <= extent.length)
+            return ImageRange{layered.image, slice->offset + (start - extent.offset), size};
+    }
+    return std::nullopt;
+}
+
+/// `size` bytes, which the file has by its own account, as a file of their own. Only those of the title's
+/// image stay where they are.
+FsOutcome<FileSource> part_of(const FileSource& source, u64 start, u64 size) {
+    if (const auto* range = std::get_if<ImageRange>(&source))
+        return ImageRange{range->image, fs::saturating_add(range->start, start), size};
+    if (const auto* layered = std::get_if<Layered>(&source))
+        if (auto range = unchanged_part(*layered, start, size)) return std::move(*range);
+
+    if (size > max_part_size) return fs_result::host_failure;
+    Owned part{std::vector<u8>(size)};
+    std::visit(
+        overloaded{
+            [](const ImageRange&) {},
+            [&](const HostFile& host) { host_file_read_at(host, start, part.bytes); },
+            [&](const Owned& owned) { std::copy_n(owned.bytes.begin() + start, size, part.bytes.begin()); },
+            [&](const Layered& layered) { layered.overlay->read_at(*layered.image, start, part.bytes); },
+        },
+        source);
+    return part;
+}
+
+/// For an archive that lies in a file.
+void open_part(System& system, CommandBuffer request) {
+    const OpenFile* file = file_of(system.fs, request);
+    if (!file) return reply_result(request, fs_result::unknown_handle);
+    const u64 length = size_of(file->source), start = std::min(request.wide(1), length);
+    auto part = part_of(file->source, start, std::min(request.wide(3), length - start));
+    if (!part) return reply_result(request, part.error());
+    const u32 id = register_open_file(system.fs, {file->name, std::move(*part)});
+    reply_handle(request, new_file_session(system.kernel, id));
+}
+
 void get_size(System& system, CommandBuffer request) {
     const OpenFile* file = file_of(system.fs, request);
     const u64 size = file ? size_of(file->source) : 0;
@@ -169,6 +213,7 @@ void open_second_session(System& system, CommandBuffer request) {
 
 // clang-format off
 constexpr Command commands[] = {
+    {0x0801, "OpenPart",          open_part},
     {0x0802, "Read",              read_file},
     {0x0803, "Write",             write_file},
     {0x0804, "GetSize",           get_size},

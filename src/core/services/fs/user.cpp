@@ -127,9 +127,26 @@ void get_priority(System& system, CommandBuffer request) {
     reply_words(request, {system.fs.priority});
 }
 
+/// A cartridge image is in the card slot. All else counts as the console's own.
+MediaType medium_of(const LoadedTitle& title) {
+    return title.game && fs::is_ncsd(title.game->image->bytes()) ? MediaType::game_card : MediaType::nand;
+}
+
+void get_own_medium(System& system, CommandBuffer request) {
+    reply_words(request, {static_cast<u32>(medium_of(system.title))});
+}
+
+void get_launch_info(System& system, CommandBuffer request) {
+    const u64 id = system.kernel.program_id;
+    const auto medium = static_cast<u32>(medium_of(system.title));
+    reply_words(request, {static_cast<u32>(id), static_cast<u32>(id >> 32), medium, 0});
+}
+
 constexpr auto free_space = answer<512 << 20, 0>;
 /// The sizes of a sector and a cluster, and how many clusters there are and are free.
 constexpr auto medium_size = answer<512, 0x4000, 0x80000, 0x80000>;
+/// The same as two wide counts of clusters, and their size.
+constexpr auto extra_data_size = answer<0x80000, 0, 0x80000, 0, 0x4000>;
 
 // clang-format off
 constexpr Command commands[] = {
@@ -162,14 +179,17 @@ constexpr Command commands[] = {
     {0x0817, "", answer<true>},
     {0x0818, "", answer<true>},
     {0x0821, "", answer<true>},
+    {0x082F, "GetLaunchInfo", get_launch_info},
     {0x0830, "", refuse<fs_result::unsupported>},
     {0x0835, "", refuse<fs_result::unsupported>},
     {0x083D, "", answer<true>},
     {0x0840, "", acknowledge},
     {0x0849, "", medium_size},
+    {0x0854, "GetExtraDataSize", extra_data_size},
     {0x085A, "", acknowledge},
     {0x085D, "", acknowledge},
     {0x0861, "", acknowledge},
+    {0x0868, "GetOwnMedium", get_own_medium},
     {0x086E, "", acknowledge},
     {0x086F, "", answer_zeros<4>},
 };
