@@ -49,17 +49,18 @@ TEST_CASE("replies that depend on state") {
         {"APT:U", {0x000E0080}, {0x000E0040, 0xC8A0CFFC}},
         {"APT:U", {0x00400042, 3, 3 << 14 | 2, buffer}, {0x00400040, 0}},
         {"APT:U", {0x00410040, 100}, {0x00410082, 0, 3, 3 << 14 | 2, buffer + 0x100}},
+        {"APT:U", {0x00350080, 0x300, 0x20}, {0x00350100, 0, 0, 0, 0}},
         {"APT:U", {0x004F0080, 1, 30}, {0x004F0040, 0}},
         {"APT:U", {0x00500040}, {0x00500080, 0, 30}},
         {"APT:U", {0x01030000}, {0x01030080, 0, 2}},
         {"cfg:u", {0x00050000}, {0x00050080, 0, 2}},
         {"cfg:i", {0x00040000}, {0x00040080, 0, 0}},
-        {"frd:u", {0x00070000}, {0x000700C0, 0, 0x02006E02, 2}},
         {"cfg:u", {0x00090040, 110}, {0x00090080, 0, 'G' | 'B' << 8}},
         {"cfg:u", {0x00090040, 111}, {0x00090040, 0xD90103FA}},
         {"cfg:u", {0x000A0040, 'J' | 'P' << 8}, {0x000A0080, 0, 1}},
         {"cfg:u", {0x000A0040, 'J'}, {0x000A0040, 0xD90103FA}},
         {"cfg:i", {0x08010082, 4, 0x000A0002, 0, buffer + 0x220}, {0x08010040, 0}},
+        {"frd:u", {0x00070000}, {0x000700C0, 0, 0x02006E02, 2}},
         {"frd:u", {0x00090000}, {0x000901C0, 0, 0x006C0050, 0x00790061, 0x00720065, 0, 0, 0}},
         {"frd:u", {0x00220040, 5}, {0x002200C0, 0, 0, 0}},
         {"hid:USER",
@@ -69,11 +70,11 @@ TEST_CASE("replies that depend on state") {
         {"nfc:m", {0x000D0000}, {0x000D0080, 0, 2}},
         {"cecd:u", {0x000C0040}, {0x000C0040, 0}},
         {"cecd:u", {0x000E0000}, {0x000E0080, 0, 1}},
-        {"boss:U", {0x000B00C2, 3, 0, 0, 0x3A, buffer}, {0x000B0042, 0, 0x3A, buffer}},
         {"cecd:u", {0x000B0040, 1}, {0x000B0040, 0}},
         {"cecd:u", {0x000E0000}, {0x000E0080, 0, 1}},
         {"cecd:u", {0x00120104}, {0x00120040, 0xC8810BEF}},
         {"ndm:u", {0x000D0040, 2}, {0x000D0080, 0, 3}},
+        {"boss:U", {0x000B00C2, 3, 0, 0, 0x3A, buffer}, {0x000B0042, 0, 0x3A, buffer}},
         {"boss:U", {0x003500C2, 3, 0, 0, 0x3A, buffer}, {0x00350042, 0, 0x3A, buffer}},
         {"boss:P", {0x00160082, 0x36, 12, 0xCC, buffer + 0x200}, {0x00160082, 0, 12, 0xCC, buffer + 0x200}},
         {"boss:U", {0x00200002, 0xAA, 0xBB}, {0x00200102, 0, 0, 0, 0, 0xAA, 0xBB}},
@@ -218,6 +219,31 @@ TEST_CASE("the Mii selector's answer carries its checksum; a prepared applet len
         const auto* block = console.kernel.resolve<SharedMemory>(console.request("APT:U", {0x000D0080})[6]);
         CHECK((block ? block->size : 0) == given);
     }
+}
+
+TEST_CASE("a title comes back from the home menu and the console's own programs, and from no applet") {
+    constexpr u32 home_menu = 0x101, browser = 0x114;
+    BareConsole console;
+    console.set_receive_buffer(buffer + 0x100, 0x40);
+    const auto parameter = [&] { return console.request("APT:U", {0x000D0080}); };
+    for (const u32 signal : {2, 16}) {
+        console.request("APT:U", {0x000C0104, 0x300, home_menu, signal, 4, 0, 0, 4 << 14 | 2, buffer});
+        const Words answer = parameter();
+        CHECK((answer[2] == home_menu && answer[3] == 3));
+        CHECK(console.kernel.resolve<SharedMemory>(answer[6]));
+    }
+    console.request("APT:U", {0x001F0084, browser, 0, 0, 0, 2, 0});
+    CHECK(parameter() == Words{0x000D0104, 0, browser, 10, 0, 0x10, 0, 2, buffer + 0x100});
+    console.request("APT:U", {0x002C0044, 0, 0, 0, 2, 0});
+    CHECK(parameter() == Words{0x000D0104, 0, home_menu, 11, 0, 0x10, 0, 2, buffer + 0x100});
+
+    console.request("APT:U", {0x00160040, 0x401});
+    console.request("APT:U", {0x003B0040, 0});
+    CHECK(console.request("APT:U", {0x00090040, 0x400}) == Words{0x00090080, 0, 0});
+
+    console.write_bytes(buffer + 0x100, {0, 0xEE});
+    CHECK(console.request("APT:U", {0x004B00C2, 6, 0, 1, 2, 0}) == Words{0x004B0080, 0, 0});
+    CHECK(console.read_bytes(buffer + 0x100, 2) == Bytes{1, 0xEE});
 }
 
 TEST_CASE("a font dump in the data folder is used when it is one, and mapped once") {

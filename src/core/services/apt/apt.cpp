@@ -105,10 +105,17 @@ std::optional<ObjectId> capture_memory(System& system, u32 requested_size) {
     return block->id;
 }
 
-/// Only a prepared applet listens, and only to the request for memory to capture the screens in.
+/// Whether it is the request for memory to capture the screens in, to the home menu or a prepared applet.
+bool asks_for_memory(const AptState& apt, u32 destination, AppletSignal signal) {
+    if (signal == AppletSignal::request)
+        return destination == applet_id::home_menu || destination == apt.library_applet;
+    return signal == AppletSignal::system_request && destination == applet_id::home_menu;
+}
+
+/// Nobody listens to anything else.
 void send_parameter(System& system, CommandBuffer request) {
     const u32 destination = request[2];
-    if (system.apt.library_applet == destination && AppletSignal{request[3]} == AppletSignal::request) {
+    if (asks_for_memory(system.apt, destination, AppletSignal{request[3]})) {
         const u32 size = base::ByteReader(read_request_buffer(request, 7, request[4])).read<u32>();
         set_parameter(
             system,
@@ -143,6 +150,31 @@ void start_library_applet(System& system, CommandBuffer request) {
                                closing_answer(applet, argument.size())});
     }
     reply_success(request);
+}
+
+void cancel_library_applet(System& system, CommandBuffer request) {
+    system.apt.library_applet.reset();
+    keyboard_applet_answer(system, {}, 0);
+    reply_success(request);
+}
+
+/// The console's own programs are not here: each is over at once, and the title takes the GPU back.
+void start_system_applet(System& system, CommandBuffer request) {
+    set_parameter(system, {request[1], applet_id::application, AppletSignal::wake_up_by_exit});
+    reply_success(request);
+}
+
+void jump_to_home_menu(System& system, CommandBuffer request) {
+    set_parameter(system, {applet_id::home_menu, applet_id::application, AppletSignal::wake_up_by_pause});
+    reply_success(request);
+}
+
+void use_utility(System& system, CommandBuffer request) {
+    constexpr u32 lock_transition = 6;
+    constexpr u8 granted = 1;
+    const u32 utility = request[1], output_size = request[3];
+    if (utility == lock_transition) deliver(system, request, {{granted}}, output_size);
+    reply_words(request, {0});
 }
 
 void send_capture_info(System& system, CommandBuffer request) {
@@ -207,8 +239,11 @@ constexpr Command commands[] = {
     {0x0019, "PrepareToStartSystemApplet",     acknowledge},
     {0x001B, "StartApplication",               acknowledge},
     {0x001E, "StartLibraryApplet",             start_library_applet},
-    {0x001F, "StartSystemApplet",              acknowledge},
-    {0x0035, "ReceiveDeliverArg",              answer_zeros<2>},
+    {0x001F, "StartSystemApplet",              start_system_applet},
+    {0x002B, "PrepareToJumpToHomeMenu",        acknowledge},
+    {0x002C, "JumpToHomeMenu",                 jump_to_home_menu},
+    {0x0035, "ReceiveDeliverArg",              answer_zeros<3>},
+    {0x003B, "CancelLibraryApplet",            cancel_library_applet},
     {0x003E, "ReplySleepQuery",                acknowledge},
     {0x003F, "ReplySleepNotificationComplete", acknowledge},
     {0x0040, "SendCaptureBufferInfo",          send_capture_info},
@@ -218,7 +253,7 @@ constexpr Command commands[] = {
     {0x0045, "GetWirelessRebootInfo",          get_wireless_reboot_info},
     {0x0046, "Wrap",                           answer_zeros<2>},
     {0x0047, "Unwrap",                         answer_zeros<2>},
-    {0x004B, "AppletUtility",                  answer<0>},
+    {0x004B, "AppletUtility",                  use_utility},
     {0x004F, "SetApplicationCpuTimeLimit",     set_cpu_time_limit},
     {0x0050, "GetApplicationCpuTimeLimit",     get_cpu_time_limit},
     {0x0055, "SetScreenCapPostPermission",     acknowledge},

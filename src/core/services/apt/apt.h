@@ -20,7 +20,14 @@ inline constexpr u32 keyboard = 0x401;
 inline constexpr u32 mii_selector = 0x402;
 } // namespace applet_id
 
-enum class AppletSignal : u32 { wake_up = 1, request = 2, response = 3, wake_up_by_exit = 10 };
+enum class AppletSignal : u32 {
+    wake_up = 1,
+    request = 2,
+    response = 3,
+    wake_up_by_exit = 10,
+    wake_up_by_pause = 11,
+    system_request = 16
+};
 
 /// A message from one applet to another.
 struct AppletParameter {
