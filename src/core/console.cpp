@@ -65,6 +65,14 @@ std::optional<DlpLaunchParameter> dlp_launch_of(const System& system) {
     return system.config.dlp_launch_parameter;
 }
 
+bool wants_restart(const System& system) {
+    return system.exited && system.apt.successor == Successor::same_title;
+}
+
+bool wants_other_program(const System& system) {
+    return system.exited && system.apt.successor == Successor::other_program;
+}
+
 bool lacks_renderer(const System& system) {
     return system.config.hardware_rasterizer && !system.gpu.renderer;
 }

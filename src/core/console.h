@@ -58,6 +58,10 @@ std::string_view product_code_of(const System& system);
 /// What a Download Play child was booted with, and needs again at a reset.
 std::optional<DlpLaunchParameter> dlp_launch_of(const System& system);
 
+/// Whether the title has ended to be started again, or for another of the console's programs to run.
+bool wants_restart(const System& system);
+bool wants_other_program(const System& system);
+
 /// Whether a hardware renderer was asked for and there is none.
 bool lacks_renderer(const System& system);
 bool runs_recompiled_code(const System& system);

@@ -3,6 +3,8 @@
 #include <sstream>
 
 #include "base/files.h"
+#include "frontend/boot/notices.h"
+#include "support/playing.h"
 #include "support/sandbox.h"
 #include "support/titles.h"
 
@@ -26,6 +28,14 @@ std::vector<PadInput> read_pad_file(std::string_view name) {
     return frames;
 }
 
+std::string lines_of_guest(const LogCapture& log) {
+    constexpr std::string_view mark = "[guest] ";
+    std::string text;
+    for (const std::string& message : log.messages())
+        if (message.starts_with(mark)) text += message.substr(mark.size());
+    return text;
+}
+
 } // namespace
 
 TEST_CASE("a title greets the applets, reads its input and asks for a name") {
@@ -46,4 +56,13 @@ TEST_CASE("a title greets the applets, reads its input and asks for a name") {
     CHECK(run_frames(*system, 2) == StepOutcome::exited);
     CHECK(printed_text(*system) == expected_text("services"));
     CHECK(system->ipc.unhandled_commands.empty());
+}
+
+TEST_CASE_FIXTURE(Playing,
+                  "a large title is never kept waiting, restarts itself and leaves for the settings") {
+    boot("paperwork");
+    for (int frame = 0; frame < 600 && app.game; ++frame) run_frames(1);
+    CHECK(lines_of_guest(log) == expected_text("paperwork"));
+    CHECK_FALSE(app.game);
+    CHECK(app.ui.message == std::string(frontend::other_program_notice));
 }

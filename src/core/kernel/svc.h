@@ -25,6 +25,9 @@ struct SvcState {
 /// Never switches threads: a call that blocks or wakes one asks for a scheduling pass.
 void dispatch_svc(System& system, u32 number);
 
+/// Nothing of the title runs any more.
+void end_process(System& system);
+
 /// Whether translated code may have calls answered without leaving it: unless MORVEK_SVC_IN_PLACE is "0".
 bool svc_in_place_setting();
 

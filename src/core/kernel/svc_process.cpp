@@ -37,13 +37,17 @@ void warn_of_closed_session(SvcState& svc, Handle handle) {
 
 } // namespace
 
+void end_process(System& system) {
+    for (ThreadRecord& thread : system.kernel.threads) thread.state = ThreadState::exited;
+    system.kernel.known_outlook.reset();
+    system.kernel.current.reset();
+    system.kernel.reschedule_requested = true;
+    system.exited = true;
+}
+
 CallResult svc::exit_process(const SystemCall& call) {
     svc_log.info("guest called svcExitProcess");
-    for (ThreadRecord& thread : call.kernel.threads) thread.state = ThreadState::exited;
-    call.kernel.known_outlook.reset();
-    call.kernel.current.reset();
-    call.kernel.reschedule_requested = true;
-    call.system.exited = true;
+    end_process(call.system);
     return std::nullopt;
 }
 

@@ -122,6 +122,11 @@ base::Result<void> start_game(App& app, std::filesystem::path path) {
     return booted;
 }
 
+base::Result<void> reset_game(App& app) {
+    app.dlp_launch = dlp_launch_of(*app.game->system);
+    return start_game(app, app.game->path);
+}
+
 base::Result<void> start_initial_game(App& app) {
     if (app.args.test_pattern) {
         start_test_pattern(app);

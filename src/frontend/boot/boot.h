@@ -12,6 +12,9 @@ namespace frontend {
 /// The path is a copy because a reset passes that of the title which is dropped.
 base::Result<void> start_game(App& app, std::filesystem::path path);
 
+/// Boots the running title again.
+base::Result<void> reset_game(App& app);
+
 /// Starts what the command line asks for: the test pattern, a game, or nothing.
 base::Result<void> start_initial_game(App& app);
 

@@ -22,4 +22,9 @@ inline constexpr std::string_view lost_renderer_notice =
     "the "
     "game again tries the GPU anew; the log says what went wrong.";
 
+/// For when a title ends to open the console's settings, its shop or another title.
+inline constexpr std::string_view other_program_notice =
+    "The game has ended to open another program, such as the console's settings or its shop, which Morvek "
+    "doesn't have.";
+
 } // namespace frontend

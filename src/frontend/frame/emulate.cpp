@@ -54,6 +54,21 @@ void report_fault(UiState& ui, const RunningGame& game) {
     ui.fault_report = FaultReport{*ui.message, problem_report(game.title, *game.system)};
 }
 
+void end_game(App& app, core::StepOutcome outcome) {
+    const core::System& system = *app.game->system;
+    if (outcome == core::StepOutcome::faulted) {
+        report_fault(app.ui, *app.game);
+    } else if (wants_restart(system)) {
+        logger.info("the title restarts itself");
+        if (const auto started = reset_game(app); !started) app.ui.message = started.error().message;
+        return;
+    } else {
+        logger.info("the title exited");
+        if (wants_other_program(system)) app.ui.message = other_program_notice;
+    }
+    stop_game(app);
+}
+
 } // namespace
 
 void emulate_frame(App& app, core::PadInput input) {
@@ -73,9 +88,7 @@ void emulate_frame(App& app, core::PadInput input) {
     game.fps = take_rate(game.fps_frames, game.fps_since, app.clock.now()).value_or(game.fps);
     pass_sound_on(app, take_samples(system));
 
-    if (outcome == core::StepOutcome::exited) logger.info("the title exited");
-    if (outcome == core::StepOutcome::faulted) report_fault(app.ui, game);
-    if (outcome != core::StepOutcome::running) stop_game(app);
+    if (outcome != core::StepOutcome::running) end_game(app, outcome);
     app.pacing.emulation_time.add(start, app.clock.now());
 }
 

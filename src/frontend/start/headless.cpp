@@ -22,14 +22,22 @@ struct Run {
     Duration elapsed{};
 };
 
-Run run_frames(RunningGame& game, u64 most, const HostClock& clock) {
+core::StepOutcome run_next_frame(RunningGame& game) {
+    begin_frame(game, next_input(game, {}));
+    return run_frame(*game.system);
+}
+
+/// Goes on through the restarts of a title that resets itself.
+base::Result<Run> run_frames(App& app, u64 most) {
     Run run;
-    const Instant start = clock.now();
+    const Instant start = app.clock.now();
     for (; run.frames < most && run.outcome == core::StepOutcome::running; ++run.frames) {
-        begin_frame(game, next_input(game, {}));
-        run.outcome = run_frame(*game.system);
+        run.outcome = run_next_frame(*app.game);
+        if (!wants_restart(*app.game->system)) continue;
+        TRY(reset_game(app));
+        run.outcome = core::StepOutcome::running;
     }
-    run.elapsed = clock.now() - start;
+    run.elapsed = app.clock.now() - start;
     return run;
 }
 
@@ -75,11 +83,12 @@ base::Result<void> run_headless(App& app, u64 frames) {
     TRY(start_initial_game(app));
     if (!app.game) return {};
 
+    const auto run = run_frames(app, frames);
+    TRY(run);
     core::System& system = *app.game->system;
-    const Run run = run_frames(*app.game, frames, app.clock);
     if (const auto prefix = base::environment_variable("YRB_COOP_SCREENSHOT"))
         save_screenshots(system, *prefix);
-    base::print_text(stdout, report(system, run));
+    base::print_text(stdout, report(system, *run));
     return {};
 }
 

@@ -31,8 +31,7 @@ void run(App& app, const StartGame& command) {
 
 void run(App& app, ResetGame) {
     if (!app.game) return;
-    app.dlp_launch = dlp_launch_of(*app.game->system);
-    run(app, StartGame{app.game->path});
+    if (const auto started = reset_game(app); !started) app.ui.message = started.error().message;
 }
 
 void run(App& app, BackToLibrary) {

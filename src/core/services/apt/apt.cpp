@@ -169,6 +169,25 @@ void jump_to_home_menu(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
+void prepare_application_jump(System& system, CommandBuffer request) {
+    constexpr u32 to_itself = 2;
+    const bool restarts = request[1] == to_itself || request.wide(2) == system.kernel.program_id;
+    system.apt.successor = restarts ? Successor::same_title : Successor::other_program;
+    reply_success(request);
+}
+
+void do_application_jump(System& system, CommandBuffer request) {
+    if (system.apt.successor == Successor::none) system.apt.successor = Successor::same_title;
+    reply_success(request);
+    end_process(system);
+}
+
+void jump_to_application(System& system, CommandBuffer request) {
+    system.apt.successor = Successor::other_program;
+    reply_success(request);
+    end_process(system);
+}
+
 void use_utility(System& system, CommandBuffer request) {
     constexpr u32 lock_transition = 6;
     constexpr u8 granted = 1;
@@ -240,8 +259,11 @@ constexpr Command commands[] = {
     {0x001B, "StartApplication",               acknowledge},
     {0x001E, "StartLibraryApplet",             start_library_applet},
     {0x001F, "StartSystemApplet",              start_system_applet},
+    {0x0024, "JumpToApplication",              jump_to_application},
     {0x002B, "PrepareToJumpToHomeMenu",        acknowledge},
     {0x002C, "JumpToHomeMenu",                 jump_to_home_menu},
+    {0x0031, "PrepareToDoApplicationJump",     prepare_application_jump},
+    {0x0032, "DoApplicationJump",              do_application_jump},
     {0x0035, "ReceiveDeliverArg",              answer_zeros<3>},
     {0x003B, "CancelLibraryApplet",            cancel_library_applet},
     {0x003E, "ReplySleepQuery",                acknowledge},

@@ -1,6 +1,6 @@
 // The applet manager as one running title sees it: "APT:U", "APT:A" and "APT:S". No applet really runs. Each
 // answers at once, but for the software keyboard, whose request waits here until the front end brings the
-// text.
+// text. A title that hands over to another program ends; the front end does the rest.
 #pragma once
 
 #include <optional>
@@ -50,6 +50,9 @@ struct CaptureMemory {
     u32 size = 0;
 };
 
+/// What a title has prepared to run after it.
+enum class Successor : u8 { none, same_title, other_program };
+
 struct AptState {
     std::optional<ObjectId> lock;
     std::optional<ObjectId> notification_event;
@@ -65,6 +68,8 @@ struct AptState {
     /// What the title last said about its screen capture.
     std::vector<u8> sys_menu_arg;
     std::optional<KeyboardSession> keyboard;
+    /// Counts once the title has ended. A loaded state forgets it.
+    Successor successor = Successor::none;
 };
 
 bool apt_handle(System& system, CommandBuffer request, u32 header);
