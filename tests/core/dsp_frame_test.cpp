@@ -142,6 +142,7 @@ TEST_CASE("a new gain glides in over exactly one frame") {
 
 TEST_CASE("the two filters, one after the other") {
     SoundMemory sound;
+    sound.set<u16>(0, 22, 58, {3});
     sound.set<i16>(0, 23, 60, {0x4000, 0x4000});          // y = (x + y1) / 2
     sound.set<i16>(0, 24, 64, {0, 0, 0x2000, 0, 0x4000}); // y = x + x2 / 2
     play(sound, SoundMemory::pcm16, Samples{1600, 0, 0, 0}, 4);
@@ -174,6 +175,21 @@ TEST_CASE(
     CHECK(left(sound.frame(), 13, 4) == Samples{102, 108, 108, 102});
 }
 
+TEST_CASE("only its switch turns a filter on, and its coefficients outlast being off") {
+    SoundMemory sound;
+    play(sound, SoundMemory::pcm16, Samples{10000}, 1, true);
+    Samples heard;
+    const auto hear = [&] { heard.push_back(sound.frame()[0].left); };
+    sound.set<i16>(0, 23, 60, {0x2000, 0});
+    sound.set<i16>(0, 24, 64, {0, 0, 0, 0, 0x2000});
+    hear();
+    for (const u16 switches : {1, 0, 2, 3}) {
+        sound.set<u16>(0, 22, 58, {switches});
+        hear();
+    }
+    CHECK(heard == Samples{10000, 2500, 10000, 5000, 1250});
+}
+
 TEST_CASE("what a title changes in a playing voice is heard in the next frame") {
     const std::pair<void (*)(SoundMemory&), Samples> rows[] = {
         {[](SoundMemory&) {}, {500, 500, 500}},
@@ -186,12 +202,14 @@ TEST_CASE("what a title changes in a playing voice is heard in the next frame") 
         {[](SoundMemory& sound) { sound.set<u16>(0, 22, 58, {0}); }, {1000, 1000, 1000}}, // no filter
         // A biquad that feeds back: y = x + y1 / 2 + y2 / 4.
         {[](SoundMemory& sound) {
+             sound.set<u16>(0, 22, 58, {3});
              sound.set<i16>(0, 24, 64, {0x1000, 0x2000, 0, 0, 0x4000});
          },
          {500, 750, 1000}},
     };
     for (const auto& [change, expected] : rows) {
         SoundMemory sound;
+        sound.set<u16>(0, 22, 58, {1});
         sound.set<i16>(0, 23, 60, {0x4000, 0}); // y = x / 2
         play(sound, SoundMemory::pcm16, Samples(480, 1000), 480);
         sound.frame();

@@ -47,8 +47,8 @@ bool are_coefficients(std::initializer_list<i32> values) {
 }
 
 bool voice_is_sound(const DspVoice& voice) {
-    const SimpleFilter simple = voice.simple_filter.value_or(SimpleFilter{});
-    const BiquadFilter biquad = voice.biquad_filter.value_or(BiquadFilter{});
+    const SimpleFilter& simple = voice.simple_filter;
+    const BiquadFilter& biquad = voice.biquad_filter;
     return std::isfinite(voice.rate) && voice.rate > 0 && std::isfinite(voice.position_fraction) &&
            voice.position_fraction >= 0 && voice.queue.size() <= max_voice_queue_length &&
            are_coefficients(

@@ -126,10 +126,10 @@ i16 filter_sample(BiquadFilter& filter, size_t side, i16 input) {
     return output;
 }
 
-template <class Filter> void run_filter(std::optional<Filter>& filter, std::span<StereoSample> samples) {
-    if (!filter) return;
+template <class Filter> void run_filter(Filter& filter, std::span<StereoSample> samples) {
+    if (!filter.on) return;
     for (StereoSample& sample : samples)
-        sample = {filter_sample(*filter, 0, sample.left), filter_sample(*filter, 1, sample.right)};
+        sample = {filter_sample(filter, 0, sample.left), filter_sample(filter, 1, sample.right)};
 }
 
 void filter_voice(DspVoice& voice, size_t rendered) {

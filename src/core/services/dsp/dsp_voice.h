@@ -19,8 +19,10 @@ enum class SampleFormat : u8 { Pcm8, Pcm16, Adpcm };
 /// `Polyphase` sounds as `Linear` does here.
 enum class VoiceInterpolation : u8 { Polyphase, Linear, Off };
 
-/// Coefficients have 15 fraction bits; a filter just switched on changes nothing. Pairs are left, right.
+/// Off, a filter keeps its coefficients and forgets the signal. Those it starts with change nothing, and have
+/// 15 fraction bits. Pairs are left, right.
 struct SimpleFilter {
+    bool on = false;
     i32 b0 = 1 << 15;
     i32 a1 = 0;
     std::array<i32, 2> last_output{};
@@ -28,6 +30,7 @@ struct SimpleFilter {
 
 /// Coefficients have 14 fraction bits. The histories hold the last (left, right), then the one before.
 struct BiquadFilter {
+    bool on = false;
     i32 b0 = 1 << 14;
     i32 b1 = 0;
     i32 b2 = 0;
@@ -72,8 +75,8 @@ struct DspVoice {
     SampleFormat format = SampleFormat::Pcm16;
     bool stereo = false;
     VoiceInterpolation interpolation = VoiceInterpolation::Polyphase;
-    std::optional<SimpleFilter> simple_filter;
-    std::optional<BiquadFilter> biquad_filter;
+    SimpleFilter simple_filter;
+    BiquadFilter biquad_filter;
     std::array<BusGains, dsp_bus_count> gains{};
     /// Present for the one frame over which a bus's gains glide from these to the new ones.
     std::array<std::optional<BusGains>, dsp_bus_count> previous_gains;

@@ -101,28 +101,25 @@ void take_gains(DspVoice& voice, const VoiceConfig& config) {
     }
 }
 
-/// A filter that is on already keeps its history and coefficients.
-template <class Filter> Filter& switch_on(std::optional<Filter>& filter) {
-    return filter ? *filter : filter.emplace();
-}
-
 void take_filters(DspVoice& voice, const VoiceConfig& config) {
+    SimpleFilter& simple = voice.simple_filter;
+    BiquadFilter& biquad = voice.biquad_filter;
     if (config.has(Changed::filter_switches)) {
         const u16 switches = config.half(field::filter_switches);
-        voice.simple_filter = bit(switches, 0) ? std::optional(switch_on(voice.simple_filter)) : std::nullopt;
-        voice.biquad_filter = bit(switches, 1) ? std::optional(switch_on(voice.biquad_filter)) : std::nullopt;
+        simple.on = bit(switches, 0);
+        biquad.on = bit(switches, 1);
+        if (!simple.on) simple.last_output = {};
+        if (!biquad.on) biquad.inputs = biquad.outputs = {};
     }
     if (config.has(Changed::simple_filter)) {
-        SimpleFilter& filter = switch_on(voice.simple_filter);
-        filter.b0 = config.signed_half(field::simple_b0);
-        filter.a1 = config.signed_half(field::simple_a1);
+        simple.b0 = config.signed_half(field::simple_b0);
+        simple.a1 = config.signed_half(field::simple_a1);
     }
     if (config.has(Changed::biquad_filter)) {
-        BiquadFilter& filter = switch_on(voice.biquad_filter);
-        filter.b0 = config.signed_half(field::biquad_b0);
-        filter.b1 = config.signed_half(field::biquad_b1);
-        filter.b2 = config.signed_half(field::biquad_b2);
-        filter.a = {config.signed_half(field::biquad_a1), config.signed_half(field::biquad_a2)};
+        biquad.b0 = config.signed_half(field::biquad_b0);
+        biquad.b1 = config.signed_half(field::biquad_b1);
+        biquad.b2 = config.signed_half(field::biquad_b2);
+        biquad.a = {config.signed_half(field::biquad_a1), config.signed_half(field::biquad_a2)};
     }
 }
 

@@ -10,6 +10,11 @@ namespace core {
 namespace saved {
 inline constexpr auto samples = base::as::array(base::as::z16);
 inline constexpr auto sums = base::as::array(base::as::z32);
+/// One that is off has no place.
+inline constexpr auto filter = [](auto& a, auto& value) {
+    a.flag(value.on);
+    if (value.on) fields(a, value);
+};
 } // namespace saved
 
 template <class A, Like<SimpleFilter> T> void fields(A& a, T& filter) {
@@ -56,8 +61,7 @@ template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
     a.tag(voice.format, SampleFormat::Adpcm);
     a.flag(voice.stereo);
     a.tag(voice.interpolation, VoiceInterpolation::Off);
-    a.opt(voice.simple_filter);
-    a.opt(voice.biquad_filter);
+    saved::all(a, saved::filter, voice.simple_filter, voice.biquad_filter);
     a.array(voice.gains, saved::floats);
     a.array(voice.previous_gains, base::as::opt(saved::floats));
     saved::all(a, saved::samples, voice.adpcm_coefficients, voice.adpcm_history);
