@@ -221,6 +221,25 @@ TEST_CASE("a camera's frames begin at its rate, and the last five are remembered
                                                   4 * interval, 0, 3 * interval, 0, 0, 0, 0, ~0u});
 }
 
+TEST_CASE("a title is told of each picture that it had no buffer for") {
+    MediaConsole console;
+    const Handle error = console.request("cam:u", {0x00060040, 1}).at(3);
+    const auto lost_pictures = [&] {
+        int count = 0;
+        for (int frame = 0; frame < 3; ++frame) {
+            console.pass(fifteenth_of_a_second);
+            count += console.take_signal(error);
+        }
+        return count;
+    };
+    console.start_camera();
+    CHECK(lost_pictures() == 3);
+    console.receive_picture(16);
+    CHECK(lost_pictures() == 2);
+    console.request("cam:u", {0x00020040, 1});
+    CHECK(lost_pictures() == 0);
+}
+
 TEST_CASE("the microphone encodes its samples in four ways") {
     const Bytes expected[] = {{128, 255, 1, 65, 0, 0, 0, 0},
                               {0x00, 0x80, 0xFF, 0xFF, 0x01, 0x00, 0x01, 0x40},

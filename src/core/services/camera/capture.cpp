@@ -21,7 +21,10 @@ void begin_frame(System& system, CameraPort& port) {
     port.next_vsync = now + cam_frame_interval(system.camera, port);
     port.vsync_times.insert(port.vsync_times.begin(), now);
     port.vsync_times.resize(std::min(port.vsync_times.size(), CameraPort::max_vsync_times));
-    system.kernel.signal_event(cam_port_events(system, port)[CameraPort::vsync]);
+    const auto& events = cam_port_events(system, port);
+    system.kernel.signal_event(events[CameraPort::vsync]);
+    // Titles wait for this to hand over a buffer again.
+    if (port.capturing && !port.receiving) system.kernel.signal_event(events[CameraPort::buffer_error]);
 }
 
 void deliver_picture(System& system, CameraPort& port, const CameraContext& context) {
