@@ -167,12 +167,16 @@ TEST_CASE(
     app.settings.microphone = MicrophoneChoice::Computer;
     apply_settings(app);
     CHECK(eventually([&] { return hear(*microphone) == level; }));
+    // Titles switch it off and on for each recording.
     for (int i = 0; i < 100; ++i) {
         sample(false);
         CHECK(hear(*microphone) == Samples{0, 0, 0});
         sample(true);
     }
     CHECK(eventually([&] { return hear(*microphone) == level; }));
+    CHECK(playing.log.count("the microphone is on, ") == 1);
+    sample(false);
+    CHECK(eventually([&] { return playing.log.has("the microphone is off"); }));
 
     app.game.reset();
     CHECK(eventually([&] {

@@ -114,7 +114,7 @@ class Photo(MediaCase):
         for order, photo in zip(orders, self.take_of(picture, orders)):
             self.assertTrue(np.array_equal(photo, photograph(picture, order)), order)
 
-    def test_the_computers_camera_fills_the_picture_and_is_on_only_while_the_title_captures(self):
+    def test_the_computers_camera_fills_the_picture_and_stays_on_from_one_photograph_to_the_next(self):
         picture = known_picture(640, 480)
         source = f"-f rawvideo -pix_fmt rgb24 -s 640x480 -i - {EXACTLY}"
         yuyv = np.frombuffer(ffmpeg(f"{source} -pix_fmt yuyv422 -f rawvideo", picture.tobytes()), np.uint8)
@@ -127,3 +127,4 @@ class Photo(MediaCase):
                                  WEBCAM="dev", WEBCAM_FORMAT=letters, WEBCAM_PITCH=str(pitch))
             self.assert_within(8, as_ffmpeg_sees(photo, 400, 240), scaled(picture, 400, 240, fill=True))
             self.assertRegex(self.said, f"(?s)the camera is on, 640x480 {name} at 30 frames.*the camera is off")
+            self.assertEqual(self.said.count("the camera is on"), 1)

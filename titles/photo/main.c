@@ -30,6 +30,7 @@ typedef struct {
 
 static Handle camera;
 
+/// The camera is on only for this one picture, as in most titles.
 static void take(Order order, void* buffer) {
     REQUEST(camera, ipc_header(SET_FREE_PACKAGE, 2, 0),
             FIRST_CAMERA | FIRST_CONTEXT << 8 | order.flip << 16 | order.effect << 24,
@@ -39,10 +40,12 @@ static void take(Order order, void* buffer) {
     REQUEST(camera, ipc_header(SET_TRIM, 5, 0), FIRST_PORT, order.trim[0], order.trim[1], order.trim[2],
             order.trim[3]);
 
+    REQUEST(camera, ipc_header(START_CAPTURE, 1, 0), FIRST_PORT);
     const Handle received = REQUEST(camera, ipc_header(SET_RECEIVING, 4, 2), (u32)buffer, FIRST_PORT,
                                     order.size, 0, IPC_COPIED_HANDLE, CURRENT_PROCESS)[3];
     must(svc_wait_synchronization(received, FOREVER), "waiting for a picture");
     svc_close_handle(received);
+    REQUEST(camera, ipc_header(STOP_CAPTURE, 1, 0), FIRST_PORT);
 }
 
 /// Says whether the middle of the picture has any light.
@@ -73,7 +76,6 @@ int main(void) {
     camera = open_service("cam:u");
     REQUEST(camera, ipc_header(INITIALIZE, 0, 0));
     REQUEST(camera, ipc_header(ACTIVATE, 1, 0), FIRST_CAMERA);
-    REQUEST(camera, ipc_header(START_CAPTURE, 1, 0), FIRST_PORT);
     while (!show_one_picture()) {
     }
 
@@ -83,7 +85,6 @@ int main(void) {
     for (u32 i = 0; i < orders_size / sizeof *orders; used += orders[i++].size)
         take(orders[i], photos + used);
 
-    REQUEST(camera, ipc_header(STOP_CAPTURE, 1, 0), FIRST_PORT);
     REQUEST(camera, ipc_header(FINALIZE, 0, 0));
     sd_save("/photos", photos, used);
     return 0;

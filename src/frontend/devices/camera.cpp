@@ -68,23 +68,21 @@ void camera_capture(std::optional<platform::CameraHub>& hub, FrameSlot& slot, co
 
 } // namespace
 
-void WebcamSource::set_active(bool active) {
-    if (active == running.has_value()) return;
-    if (!active) {
-        std::exchange(running, std::nullopt)->request_stop();
-        slot.reset();
-        return;
-    }
+void WebcamSource::set_active(bool wanted) {
+    if (wanted == active) return;
+    active = wanted;
+    if (!wanted) return webcam->thread.end_soon();
+    if (session.stop_possible() && webcam->thread.resume()) return;
     slot = std::make_shared<FrameSlot>();
     const auto begun = webcam->thread.begin([&hub = webcam->hub, frames = slot](const std::stop_token& stop) {
         camera_capture(hub, *frames, stop);
     });
     if (!begun) return logger.warn("could not start reading the camera, {}", begun.error());
-    running = *begun;
+    session = *begun;
 }
 
 std::shared_ptr<const core::CameraFrame> WebcamSource::latest_frame() {
-    return slot ? slot->with([](const auto& newest) { return newest; }) : nullptr;
+    return active ? slot->with([](const auto& newest) { return newest; }) : nullptr;
 }
 
 base::Result<PictureSource> PictureSource::open(const std::filesystem::path& path) {

@@ -25,15 +25,16 @@ struct Webcam {
 class WebcamSource : public core::CameraSource {
 public:
     explicit WebcamSource(std::shared_ptr<Webcam> shared) : webcam(std::move(shared)) {}
-    ~WebcamSource() override { WebcamSource::set_active(false); }
+    ~WebcamSource() override { session.request_stop(); }
 
     /// A camera that failed is tried again only after it was switched off.
-    void set_active(bool active) override;
+    void set_active(bool wanted) override;
     std::shared_ptr<const core::CameraFrame> latest_frame() override;
 
 private:
     std::shared_ptr<Webcam> webcam;
-    std::optional<std::stop_source> running;
+    bool active = false;
+    std::stop_source session{std::nostopstate};
     /// Each session has a slot of its own, so a frame that comes after its end reaches nobody.
     std::shared_ptr<FrameSlot> slot;
 };

@@ -1,5 +1,7 @@
 #include "frontend/devices/device_thread.h"
 
+#include <chrono>
+
 namespace frontend {
 
 base::Result<std::stop_source> DeviceThread::begin(Session session) {
@@ -16,6 +18,24 @@ base::Result<std::stop_source> DeviceThread::begin(Session session) {
     return latest;
 }
 
+void DeviceThread::end_soon() {
+    auto started = base::start_thread(name, [session = latest](const std::stop_token& resumed) mutable {
+        std::mutex alone;
+        std::unique_lock lock(alone);
+        std::condition_variable_any().wait_for(lock, resumed, std::chrono::seconds(2), [] { return false; });
+        if (!resumed.stop_requested()) session.request_stop();
+    });
+    if (started)
+        countdown = std::move(*started);
+    else
+        latest.request_stop();
+}
+
+bool DeviceThread::resume() {
+    countdown = {};
+    return !latest.stop_requested();
+}
+
 void DeviceThread::work(const std::stop_token& ending) {
     std::unique_lock lock(mutex);
     while (requested.wait(lock, ending, [this] { return waiting.has_value(); })) {
@@ -24,6 +44,7 @@ void DeviceThread::work(const std::stop_token& ending) {
         const std::stop_callback end_with_thread(ending, [&] { request.stop.request_stop(); });
         if (!request.stop.stop_requested())
             base::run_guarded([&] { request.session(request.stop.get_token()); });
+        request.stop.request_stop();
         lock.lock();
     }
 }

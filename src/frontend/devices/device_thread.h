@@ -23,6 +23,13 @@ public:
     /// then. Gives what stops it.
     base::Result<std::stop_source> begin(Session session);
 
+    /// Asks the latest session to stop in two seconds: titles switch a device off and on again for each
+    /// picture, and it takes a while to open.
+    void end_soon();
+
+    /// Lets the latest session go on. False when it has ended or been asked to stop.
+    bool resume();
+
 private:
     struct Request {
         Session session;
@@ -33,6 +40,8 @@ private:
 
     const std::string name;
     std::stop_source latest;
+    /// Until the latest session is asked to stop.
+    std::jthread countdown;
 
     std::mutex mutex;
     std::condition_variable_any requested;

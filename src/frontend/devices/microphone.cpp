@@ -47,21 +47,23 @@ void microphone_stream(base::Guarded<MicrophoneRing>& ring, const std::stop_toke
 
 } // namespace
 
-void ComputerMicrophone::set_active(bool active) {
-    if (!thread || active == running.has_value()) return;
-    if (!active) {
-        std::exchange(running, std::nullopt)->request_stop();
-        ring = std::make_shared<SharedRing>();
-        return;
-    }
+void ComputerMicrophone::set_active(bool wanted) {
+    if (!thread || wanted == active) return;
+    active = wanted;
+    if (!wanted) return thread->end_soon();
+    if (session.stop_possible() && thread->resume()) return;
+    ring = std::make_shared<SharedRing>();
     const auto begun =
         thread->begin([sound = ring](const std::stop_token& stop) { microphone_stream(*sound, stop); });
     if (!begun) return logger.warn("could not start listening to the microphone, {}", begun.error());
-    running = *begun;
+    session = *begun;
 }
 
 void ComputerMicrophone::read(f64 rate_hz, std::span<f32> samples) {
-    ring->with([&](MicrophoneRing& locked) { read_resampled(locked, rate_hz, samples); });
+    if (active)
+        ring->with([&](MicrophoneRing& locked) { read_resampled(locked, rate_hz, samples); });
+    else
+        std::ranges::fill(samples, 0.0f);
     if (!*blowing) return;
     for (f32& sample : samples)
         sample = std::clamp(sample + next_noise(noise_state) * noise_amplitude, -1.0f, 1.0f);

@@ -18,19 +18,20 @@ public:
     ComputerMicrophone(std::shared_ptr<DeviceThread> listener,
                        std::shared_ptr<const std::atomic<bool>> blow_key)
         : thread(std::move(listener)), blowing(std::move(blow_key)) {}
-    ~ComputerMicrophone() override { ComputerMicrophone::set_active(false); }
+    ~ComputerMicrophone() override { session.request_stop(); }
 
     /// A device that failed is tried again only after it was switched off.
-    void set_active(bool active) override;
+    void set_active(bool wanted) override;
     void read(f64 rate_hz, std::span<f32> samples) override;
 
 private:
     using SharedRing = base::Guarded<MicrophoneRing>;
 
     std::shared_ptr<DeviceThread> thread;
-    std::optional<std::stop_source> running;
+    bool active = false;
+    std::stop_source session{std::nostopstate};
     /// Each session has a ring of its own, so sound that comes after its end reaches nobody.
-    std::shared_ptr<SharedRing> ring = std::make_shared<SharedRing>();
+    std::shared_ptr<SharedRing> ring;
 
     std::shared_ptr<const std::atomic<bool>> blowing;
     u32 noise_state = 1;
