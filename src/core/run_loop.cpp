@@ -28,7 +28,7 @@ void run_periodic_services(System& system) {
     drop_idle_snapshot(system);
     if (system.dsp.running) {
         dsp_frame_tick(system.dsp, system.memory);
-        raise_dsp_interrupt(system);
+        raise_dsp_interrupt(system, audio_pipe);
     }
     ir_rst_periodic(system);
     ir_user_periodic(system);

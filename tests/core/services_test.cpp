@@ -413,6 +413,24 @@ TEST_CASE("the sound processor lists its structures when it starts and each time
     CHECK(console.read_bytes(buffer + 0x100, 32) == list);
 }
 
+TEST_CASE("a sound interrupt signals the events that were registered for its pipe") {
+    BareConsole console;
+    // Registered for the audio pipe, the binary one, both, and one that never interrupts.
+    std::vector<Handle> events;
+    for (int i = 0; i < 4; ++i)
+        events.push_back(console.kernel.create_object(Event{"", ResetType::one_shot}, "event").handle);
+    for (const auto& [event, pipe] : {std::pair{0, 2}, {1, 3}, {2, 2}, {2, 3}, {3, 0}, {0, 2}})
+        console.request("dsp::DSP", {0x00150082, 2, static_cast<u32>(pipe), 0, events[event]});
+
+    for (const auto& [pipe, expected] : {std::pair{2u, "1011"}, {3u, "0111"}}) {
+        console.request("dsp::DSP", {0x000D0082, pipe, 4, 0, buffer});
+        std::string signaled;
+        for (const Handle event : events)
+            signaled += std::exchange(console.kernel.resolve<Event>(event)->signaled, false) ? '1' : '0';
+        CHECK(signaled == expected);
+    }
+}
+
 TEST_CASE("the binary pipe answers every request with 32 bytes") {
     BareConsole console;
     console.set_receive_buffer(buffer + 0x100, 32);

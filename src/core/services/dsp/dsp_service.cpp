@@ -20,7 +20,6 @@ constexpr base::Log logger{"morvek_core::services::dsp"};
 
 static_assert(dsp_sample_rate == f64{cycles_per_second} * dsp_frame_length / service_period);
 
-constexpr u32 audio_pipe = 2, binary_pipe = 3;
 constexpr u32 max_pipe_write_length = 4096;
 constexpr size_t max_bytes_logged = 32;
 
@@ -65,11 +64,11 @@ void write_pipe(System& system, CommandBuffer request) {
                  fmt::join(std::span(message).first(std::min(message.size(), max_bytes_logged)), " "));
     if (size != 0 && pipe == audio_pipe) {
         change_state(system.dsp, StateChange{message[0]});
-        raise_dsp_interrupt(system);
+        raise_dsp_interrupt(system, pipe);
     } else if (size != 0 && pipe == binary_pipe) {
         const auto answer = decode_aac_frame(system, message);
         system.dsp.pipes[pipe].assign(answer.begin(), answer.end());
-        raise_dsp_interrupt(system);
+        raise_dsp_interrupt(system, pipe);
     }
     reply_success(request);
 }
@@ -121,11 +120,16 @@ void unload_component(System& system, CommandBuffer request) {
 }
 
 void register_interrupt_event(System& system, CommandBuffer request) {
-    auto& events = system.dsp.interrupt_events;
-    const auto event = system.kernel.resolve_handle(request[4]);
-    if (event && std::ranges::find(events, *event) == events.end()) {
-        system.kernel.objects.retain(*event);
-        events.push_back(*event);
+    auto& listeners = system.dsp.listeners;
+    const u32 pipe = request[2] == audio_pipe || request[2] == binary_pipe ? request[2] : any_pipe;
+    if (const auto event = system.kernel.resolve_handle(request[4])) {
+        const auto known = std::ranges::find(listeners, *event, &DspListener::event);
+        if (known == listeners.end()) {
+            system.kernel.objects.retain(*event);
+            listeners.push_back({*event, pipe});
+        } else if (known->pipe != pipe) {
+            known->pipe = any_pipe;
+        }
     }
     reply_success(request);
 }
@@ -184,11 +188,12 @@ bool dsp_service(System& system, CommandBuffer request, u32 header) {
     return run_command(commands, system, request, header);
 }
 
-void raise_dsp_interrupt(System& system) {
+void raise_dsp_interrupt(System& system, u32 pipe) {
     DspState& dsp = system.dsp;
     dsp.semaphore_value = dsp.semaphore_mask;
     if (dsp.semaphore_event) system.kernel.signal_event(*dsp.semaphore_event);
-    for (const ObjectId event : dsp.interrupt_events) system.kernel.signal_event(event);
+    for (const DspListener& listener : dsp.listeners)
+        if (listener.pipe == pipe || listener.pipe == any_pipe) system.kernel.signal_event(listener.event);
 }
 
 } // namespace core

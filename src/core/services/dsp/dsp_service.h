@@ -16,12 +16,21 @@ namespace core {
 /// 160 samples every service period.
 inline constexpr f64 dsp_sample_rate = 32728.498046875;
 
+/// Those that interrupt the title. `any_pipe` stands for both.
+inline constexpr u32 any_pipe = 1, audio_pipe = 2, binary_pipe = 3;
+
+/// An event, and the pipe whose interrupts signal it.
+struct DspListener {
+    ObjectId event = 0;
+    u32 pipe = any_pipe;
+};
+
 struct DspState {
     bool component_loaded = false;
     bool running = false;
     std::optional<ObjectId> semaphore_event;
-    /// Each holds a reference, and every interrupt signals them all.
-    std::vector<ObjectId> interrupt_events;
+    /// One for each event. They hold references.
+    std::vector<DspListener> listeners;
     u32 semaphore_mask = 0;
     /// The mask as it was at the last interrupt.
     u32 semaphore_value = 0;
@@ -40,7 +49,7 @@ bool dsp_service(System& system, CommandBuffer request, u32 header);
 /// One audio frame; nothing while the processor is stopped.
 void dsp_frame_tick(DspState& dsp, memory::Memory& memory);
 
-/// After each audio frame, and after each message to the processor.
-void raise_dsp_interrupt(System& system);
+/// After each audio frame, which counts as the audio pipe's, and after each message to a pipe.
+void raise_dsp_interrupt(System& system, u32 pipe);
 
 } // namespace core

@@ -10,6 +10,18 @@ namespace core {
 namespace saved {
 inline constexpr auto samples = base::as::array(base::as::z16);
 inline constexpr auto sums = base::as::array(base::as::z32);
+/// The format has no place for the pipe: an event stands there as often as its pipe's number says.
+inline constexpr auto listeners = []<class A>(A& a, auto& all) {
+    std::vector<ObjectId> events;
+    for (const DspListener& listener : all) events.insert(events.end(), listener.pipe, listener.event);
+    a.seq(events, base::as::u32);
+    if constexpr (A::reads) {
+        for (const ObjectId event : events) {
+            if (all.empty() || all.back().event != event) all.push_back({event, 0});
+            ++all.back().pipe;
+        }
+    }
+};
 /// One that is off has no place.
 inline constexpr auto filter = [](auto& a, auto& value) {
     a.flag(value.on);
@@ -94,7 +106,7 @@ template <class A, Like<DspState> T> void fields(A& a, T& dsp) {
     a.flag(dsp.component_loaded);
     a.flag(dsp.running);
     a.opt(dsp.semaphore_event, base::as::u32);
-    a.seq(dsp.interrupt_events, base::as::u32);
+    saved::listeners(a, dsp.listeners);
     a.u32(dsp.semaphore_mask);
     a.u32(dsp.semaphore_value);
     a.array(dsp.pipes, base::as::bytes);
