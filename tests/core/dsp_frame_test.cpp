@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 
 #include <numeric>
+#include <random>
 
 #include "support/sound_memory.h"
 
@@ -23,6 +24,12 @@ Samples left(const std::vector<StereoSample>& frame, size_t from, size_t count) 
     Samples samples;
     for (const StereoSample& sample : std::span(frame).subspan(from, count)) samples.push_back(sample.left);
     return samples;
+}
+
+/// Announces the buffer that the voice's record itself describes.
+void set_inline_buffer(SoundMemory& sound, u32 address, u32 length, bool looping = false) {
+    sound.set<u32>(0, 30, 172, {std::rotl(address, 16), std::rotl(length, 16)});
+    sound.set<u16>(0, 30, 188, {static_cast<u16>(looping ? 2 : 0), 1});
 }
 
 /// Starts voice 0 on one buffer and runs the silent frame in which it fetches it.
@@ -115,8 +122,7 @@ TEST_CASE("a looping inline buffer starts at its position once, and shuts out la
           "reset") {
     SoundMemory sound;
     sound.start(0, SoundMemory::pcm16);
-    sound.set<u32>(0, 30, 172, {std::rotl(sound.upload(Samples{1, 2, 3}), 16), 3 << 16});
-    sound.set<u16>(0, 30, 188, {2, 1});
+    set_inline_buffer(sound, sound.upload(Samples{1, 2, 3}), 3, true);
     sound.set<u32>(0, 21, 164, {2 << 16});
     sound.queue(0, 2, sound.upload(Samples{99}), 1);
     sound.frame();
@@ -175,6 +181,118 @@ TEST_CASE(
     CHECK(left(sound.frame(), 13, 4) == Samples{102, 108, 108, 102});
 }
 
+TEST_CASE("buffers of any size sound like one piece, in every format and at every rate") {
+    std::mt19937 random(1);
+    std::vector<u8> bytes(1 << 16);
+    std::ranges::generate(bytes, std::ref(random));
+    struct Format {
+        u16 word;
+        /// The smallest piece that ends where another buffer can begin.
+        u32 samples, size;
+    };
+    const Format formats[] = {{SoundMemory::pcm8, 4, 4},
+                              {SoundMemory::pcm16, 2, 4},
+                              {SoundMemory::pcm16 | SoundMemory::stereo, 1, 4},
+                              {SoundMemory::adpcm, 14, 8}};
+    for (const Format& format : formats) {
+        for (const f32 rate : {0.674f, 1.0f, 1.3475f, 3.7f}) {
+            const auto play_in_parts = [&](u32 longest) {
+                SoundMemory sound;
+                sound.upload(bytes);
+                bus_write32(sound.memory, sound.settings + 0x4F24, 0xFC000F00); // 1.875 y1 - 0.5 y2
+                sound.set<u8>(0, 2, 0, {});
+                sound.set<f32>(0, 18, 52, {rate});
+                sound.start(0, format.word);
+                sound.set<u8>(0, 16, 160, {0});
+                // Ids go round: 1 follows 65535.
+                constexpr u32 end = 6000;
+                u16 id = 65500;
+                for (u32 next = 0; next < end; sound.frame()) {
+                    const u32 count = std::min<u32>(1 + random() % longest, end - next);
+                    sound.queue(0, id, fcram_base + next * format.size, count * format.samples);
+                    next += count;
+                    if (++id == 0) id = 1;
+                }
+                sound.set<u8>(0, 16, 160, {1});
+                std::vector<StereoSample> heard;
+                for (int frame = 0; frame < 60; ++frame)
+                    std::ranges::copy(sound.frame(), std::back_inserter(heard));
+                return heard;
+            };
+            CHECK(play_in_parts(50) == play_in_parts(UINT32_MAX));
+        }
+    }
+}
+
+TEST_CASE("a loop sounds as the title refills it while it plays") {
+    // A half plays for 7 frames and holds one value, which in ADPCM is each sample's nibble.
+    constexpr u32 half = 7 * 160;
+    for (const u16 format : {SoundMemory::pcm8, SoundMemory::adpcm}) {
+        const bool adpcm = format == SoundMemory::adpcm;
+        const auto filled = [&](u8 value) {
+            std::vector<u8> bytes(adpcm ? half / 14 * 8 : half, adpcm ? value * 0x11 : value);
+            for (size_t i = 0; adpcm && i < bytes.size(); i += 8) bytes[i] = 0;
+            return bytes;
+        };
+        SoundMemory sound;
+        const u32 halves[] = {sound.upload(filled(1)), sound.upload(filled(2))};
+        sound.start(0, format);
+        sound.queue(0, 1, halves[0], 2 * half, true);
+        sound.frame();
+        for (u8 number = 1; number < 6; ++number) {
+            for (int frame = 0; frame < 7; ++frame)
+                CHECK(left(sound.frame(), 0, 160) == Samples(160, adpcm ? number : number * 256));
+            write_physical(sound.memory, halves[(number + 1) % 2], filled(number + 2));
+        }
+    }
+}
+
+TEST_CASE("a new length is heard whether the buffer waits, plays or loops") {
+    const auto count_heard = [](SoundMemory& sound) {
+        size_t count = 0;
+        for (int frame = 0; frame < 10; ++frame)
+            count +=
+                std::ranges::count_if(sound.frame(), [](StereoSample sample) { return sample.left != 0; });
+        return count;
+    };
+    const auto grow = [](SoundMemory& sound) { sound.set<u32>(0, 3, 176, {960 << 16}); };
+
+    SoundMemory waiting;
+    waiting.set<u16>(0, 0, 180, {SoundMemory::pcm16});
+    set_inline_buffer(waiting, waiting.upload(Samples(960, 7)), 320);
+    waiting.frame();
+    grow(waiting);
+    waiting.frame();
+    waiting.start(0, SoundMemory::pcm16);
+    CHECK(count_heard(waiting) == 960);
+
+    SoundMemory playing;
+    playing.start(0, SoundMemory::adpcm);
+    set_inline_buffer(playing, playing.upload(std::vector<u8>(960 / 14 * 8 + 8, 0x11)), 320);
+    playing.frame();
+    playing.frame();
+    grow(playing);
+    CHECK(count_heard(playing) == 960 - 160);
+
+    SoundMemory looping;
+    looping.start(0, SoundMemory::pcm16);
+    set_inline_buffer(looping, looping.upload(counting(1, 960)), 320, true);
+    looping.frame();
+    grow(looping);
+    for (int round = 0; round < 2; ++round)
+        for (i16 frame = 0; frame < 6; ++frame) CHECK(looping.frame()[0].left == 1 + 160 * frame);
+}
+
+TEST_CASE("a queue reset with a new buffer ends what plays") {
+    SoundMemory sound;
+    play(sound, SoundMemory::pcm16, Samples(1600, 1000), 1600);
+    sound.frame();
+    sound.set<u8>(0, 4, 0, {});
+    set_inline_buffer(sound, sound.upload(Samples(160, 2000)), 160);
+    sound.frame();
+    CHECK(sound.frame() == std::vector<StereoSample>(160, {2000, 2000}));
+}
+
 TEST_CASE("only its switch turns a filter on, and its coefficients outlast being off") {
     SoundMemory sound;
     play(sound, SoundMemory::pcm16, Samples{10000}, 1, true);
@@ -195,10 +313,11 @@ TEST_CASE("what a title changes in a playing voice is heard in the next frame") 
         {[](SoundMemory&) {}, {500, 500, 500}},
         {[](SoundMemory& sound) { sound.set<u8>(0, 29, 0, {}); }, {0, 0, 0}},    // reset
         {[](SoundMemory& sound) { sound.set<u8>(0, 16, 160, {0}); }, {0, 0, 0}}, // off
+        // The length is that of the record's own buffer, and none plays.
         {[](SoundMemory& sound) {
              sound.set<u16>(0, 3, 176, {0, 162});
          },
-         {500, 500, 0}},                                                                  // length
+         {500, 500, 500}},
         {[](SoundMemory& sound) { sound.set<u16>(0, 22, 58, {0}); }, {1000, 1000, 1000}}, // no filter
         // A biquad that feeds back: y = x + y1 / 2 + y2 / 4.
         {[](SoundMemory& sound) {

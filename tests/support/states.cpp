@@ -87,9 +87,6 @@ void furnish_media(System& system) {
         .adpcm_history = {-1, 2},
         .queue = {buffer},
         .current = buffer,
-        .decoded = {-3, 4},
-        .adpcm_cache =
-            AdpcmCache{.encoded = {1}, .sample_count = 2, .history_before = {3, 4}, .history_after = {5, 6}},
         .samples_left = 7,
         .buffer_length = 8,
         .position_fraction = 0.25,

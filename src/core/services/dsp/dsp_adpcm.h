@@ -1,13 +1,10 @@
-// The sound processor's 4-bit ADPCM: frames of 8 bytes, each a header and 14 samples. A buffer is decoded
-// whole when it starts, and not again while it loops unchanged.
+// The sound processor's 4-bit ADPCM: frames of 8 bytes, each a header and 14 samples.
 #pragma once
 
 #include <array>
-#include <optional>
 #include <span>
-#include <vector>
 
-#include "base/types.h"
+#include "core/stereo_sample.h"
 
 namespace core {
 
@@ -16,21 +13,10 @@ using AdpcmCoefficients = std::array<i16, 16>;
 /// The last decoded sample, then the one before it.
 using AdpcmHistory = std::array<i16, 2>;
 
-/// What the decoded samples were made from.
-struct AdpcmCache {
-    std::vector<u8> encoded;
-    u64 sample_count = 0;
-    AdpcmCoefficients coefficients{};
-    AdpcmHistory history_before{};
-    AdpcmHistory history_after{};
-};
+inline constexpr u32 adpcm_frame_size = 8, adpcm_frame_samples = 14;
 
-/// The bytes that hold so many samples.
-u64 adpcm_size(u32 sample_count);
-
-/// Leaves the samples of `encoded`, which is `adpcm_size` long, in `decoded` and moves `history` past them.
-/// `cache` tells what `decoded` holds, before and after.
-void decode_adpcm(std::span<const u8> encoded, u32 sample_count, const AdpcmCoefficients& coefficients,
-                  AdpcmHistory& history, std::vector<i16>& decoded, std::optional<AdpcmCache>& cache);
+/// Decodes samples of a frame from number `first` on, the same for both sides, and moves `history` past them.
+void decode_adpcm(const u8* frame, u32 first, const AdpcmCoefficients& coefficients, AdpcmHistory& history,
+                  std::span<StereoSample> samples);
 
 } // namespace core

@@ -1,86 +1,96 @@
 #include "core/services/dsp/dsp_render.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
-#include "base/bytes.h"
 #include "base/sat.h"
+#include "core/services/dsp/dsp_reader.h"
 #include "memory/memory.h"
 
 namespace core {
 
 namespace {
 
-/// The samples of a voice's current buffer. What is not in memory is silence.
-class SampleSource {
-public:
-    SampleSource(const DspVoice& voice, const memory::PhysicalMemory& memory)
-        : buffer(voice.current.value_or(QueuedBuffer{})), decoded(voice.decoded), physical(memory),
-          width(buffer.format == SampleFormat::Pcm16 ? 2 : 1), stride(buffer.stereo ? 2 * width : width),
-          last(std::max(buffer.length, 1u) - 1),
-          whole(physical.host_pointer(buffer.data_address(), (last + 1) * stride)) {}
-
-    /// Past its end a buffer repeats its last sample.
-    StereoSample operator[](u64 position) const {
-        const u64 index = std::min(position, last);
-        if (buffer.format == SampleFormat::Adpcm)
-            return index < decoded.size() ? StereoSample{decoded[index], decoded[index]} : StereoSample{};
-        const u8* bytes = whole ? whole + index * stride : find_alone(index);
-        return bytes ? StereoSample{pcm_at(bytes), pcm_at(bytes + stride - width)} : StereoSample{};
-    }
-
-private:
-    const u8* find_alone(u64 index) const {
-        const u64 address = buffer.data_address() + index * stride;
-        return address <= UINT32_MAX ? physical.host_pointer(static_cast<u32>(address), stride) : nullptr;
-    }
-
-    i16 pcm_at(const u8* bytes) const {
-        return width == 2 ? base::load<i16>(bytes) : static_cast<i16>(*bytes << 8);
-    }
-
-    const QueuedBuffer buffer;
-    const std::span<const i16> decoded;
-    const memory::PhysicalMemory& physical;
-    const u32 width, stride;
-    const u64 last;
-    const u8* const whole;
-};
-
-i16 between(i16 from, i16 to, f64 fraction) {
-    return base::sat<i16>(from + (to - from) * fraction);
+/// What a voice plays after its current buffer's last sample, which stays when nothing follows.
+StereoSample sample_after(DspVoice& voice, const SampleReader& end, StereoSample last) {
+    const QueuedBuffer* next = next_buffer(voice);
+    if (!next || next->first_sample() == next->length) return last;
+    SampleReader reader{end.physical, end.coefficients, *next, 0, next->adpcm_history.value_or(end.history)};
+    reader.skip(next->first_sample());
+    reader.read({&last, 1});
+    return last;
 }
 
-/// Plays the current buffer into `output` until one of the two ends; gives the number of samples written.
-size_t play_buffer(DspVoice& voice, const memory::PhysicalMemory& physical, std::span<StereoSample> output) {
-    const SampleSource source(voice, physical);
-    const bool interpolates = voice.interpolation != VoiceInterpolation::Off;
-    f64 fraction = voice.position_fraction;
-    size_t count = 0;
-    for (; count < output.size() && voice.samples_left > 0; ++count) {
-        const u64 position = voice.samples_played();
-        StereoSample sample = source[position];
-        if (interpolates && fraction != 0) {
-            const StereoSample next = source[position + 1];
-            sample = {between(sample.left, next.left, fraction), between(sample.right, next.right, fraction)};
-        }
-        output[count] = sample;
+/// Moves the cursor on by `distance`, and reads `samples` from where it stood. They may be more than it
+/// passes, and one more than the buffer has left.
+void read_along(DspVoice& voice, const memory::PhysicalMemory& physical, u32 distance,
+                std::span<StereoSample> samples) {
+    const bool leaves_buffer = samples.size() > voice.samples_left;
+    SampleReader reader = reader_of(voice, physical);
+    reader.read(samples.first(distance));
+    voice.adpcm_history = reader.history;
+    voice.samples_left -= distance;
 
-        const f64 advance = fraction + voice.rate;
-        const u32 step = std::min(base::sat<u32>(advance), voice.samples_left);
-        // In this order a NaN, which only a saved state can bring, becomes 0 and the voice moves on.
-        fraction = std::max(0.0, advance - step);
-        voice.samples_left -= step;
+    reader.read(samples.subspan(distance, samples.size() - distance - leaves_buffer));
+    if (leaves_buffer) samples.back() = sample_after(voice, reader, samples.end()[-2]);
+}
+
+/// A step that led past the samples at hand goes on among those that came after them.
+void finish_step(DspVoice& voice, const memory::PhysicalMemory& physical) {
+    if (voice.samples_left == 0 || !(voice.position_fraction >= 1)) return;
+    const u32 step = std::min(base::sat<u32>(voice.position_fraction), voice.samples_left);
+    skip_samples(voice, physical, step);
+    voice.position_fraction -= step;
+}
+
+/// The fraction lies below 1, so the result lies between the two samples.
+i16 between(i16 from, i16 to, f64 fraction) {
+    return static_cast<i16>(from + (to - from) * fraction);
+}
+
+/// Plays the current buffer into `output` until one of the two ends, or for a while; gives the number of
+/// samples written.
+size_t play_buffer(DspVoice& voice, const memory::PhysicalMemory& physical, std::span<StereoSample> output) {
+    // Only a saved state can bring such a position.
+    if (std::isnan(voice.position_fraction)) {
+        voice.position_fraction = 0;
+        return 1;
     }
-    voice.position_fraction = fraction;
+
+    constexpr u32 max_reach = 512;
+    const u32 reach = std::min(voice.samples_left, max_reach);
+    const auto position_of = [start = voice.position_fraction, rate = voice.rate](size_t index) {
+        return start + rate * static_cast<f64>(index);
+    };
+    const u32 passed = std::min(base::sat<u32>(position_of(output.size())), reach);
+    std::array<StereoSample, max_reach + 1> samples;
+    read_along(voice, physical, passed, std::span(samples).first(std::min(passed + 2, reach + 1)));
+
+    const bool interpolates = voice.interpolation != VoiceInterpolation::Off;
+    size_t count = 0;
+    f64 position = position_of(0);
+    for (; count < output.size() && position < reach; position = position_of(++count)) {
+        const auto whole = static_cast<u32>(position);
+        const StereoSample sample = samples[whole], next = samples[whole + 1];
+        const f64 fraction = interpolates ? position - whole : 0;
+        output[count] = {between(sample.left, next.left, fraction),
+                         between(sample.right, next.right, fraction)};
+    }
+    voice.position_fraction = position - passed;
+    finish_step(voice, physical);
     return count;
 }
 
-/// Skips buffers with nothing to play. An empty loop would be taken for ever, so it counts as no data.
+/// Goes on to the next buffer when one has ended. An empty loop would be taken for ever, so it counts as no
+/// data.
 bool find_samples(DspVoice& voice, const memory::PhysicalMemory& physical) {
+    finish_step(voice, physical);
     while (voice.samples_left == 0) {
         if (!take_next_buffer(voice, physical)) return false;
         if (voice.current->looping && voice.buffer_length == 0) return false;
+        finish_step(voice, physical);
+        voice.play_position = voice.samples_played();
     }
     return true;
 }
@@ -91,6 +101,7 @@ size_t render_voice(DspVoice& voice, const memory::PhysicalMemory& physical) {
     const bool seamless = std::exchange(voice.ended_at_frame_end, false) && !voice.queue.empty();
     if (voice.samples_left == 0 && !seamless) {
         // A voice that starts, or ran dry, spends this frame on fetching its buffer.
+        voice.position_fraction = 0;
         if (!take_next_buffer(voice, physical)) stop_voice_for_lack_of_data(voice);
         return 0;
     }

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/log/log.h"
-#include "base/sat.h"
+#include "core/services/dsp/dsp_reader.h"
 #include "memory/memory.h"
 
 namespace core {
@@ -14,51 +14,52 @@ namespace {
 
 constexpr base::Log logger{"morvek_core::services::dsp_voices"};
 
-void decode_current_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
-    const QueuedBuffer& buffer = *voice.current;
-    if (buffer.format == SampleFormat::Adpcm) {
-        const u64 size = adpcm_size(buffer.length);
-        if (const u8* encoded = physical.host_pointer(buffer.data_address(), size)) {
-            decode_adpcm({encoded, size}, buffer.length, voice.adpcm_coefficients, voice.adpcm_history,
-                         voice.decoded, voice.adpcm_cache);
-            return;
-        }
+void log_missing_data(const QueuedBuffer& buffer, const memory::PhysicalMemory& physical) {
+    const u64 frames = align_up(buffer.length, adpcm_frame_samples) / adpcm_frame_samples;
+    if (buffer.format == SampleFormat::Adpcm &&
+        !physical.host_pointer(buffer.data_address(), frames * adpcm_frame_size))
         logger.debug("dsp: an ADPCM buffer at 0x{:08x} is not in memory", buffer.address);
-    }
-    voice.decoded.clear();
-    voice.adpcm_cache.reset();
 }
 
 } // namespace
 
-bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
-    const auto next = std::ranges::min_element(voice.queue, {}, &QueuedBuffer::buffer_id);
-    if (next == voice.queue.end()) return false;
-    // A loop that began each round at its first sample would play flat.
-    const bool repeats = next->played && next->length > 0 && voice.current && voice.current->looping &&
-                         voice.current->buffer_id == next->buffer_id &&
-                         std::isfinite(voice.position_fraction);
-    const f64 overshoot = repeats ? std::fmod(voice.position_fraction, next->length) : 0;
+QueuedBuffer* next_buffer(DspVoice& voice) {
+    if (voice.queue.empty()) return nullptr;
+    // Ids go round in a circle: 1 follows 65535.
+    const auto distance = [first = voice.queue.front().buffer_id](const QueuedBuffer& buffer) {
+        return static_cast<i16>(buffer.buffer_id - first);
+    };
+    return &*std::ranges::min_element(voice.queue, {}, distance);
+}
 
+bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
+    QueuedBuffer* const next = next_buffer(voice);
+    if (!next) return false;
     const QueuedBuffer& buffer = voice.current.emplace(*next);
     if (buffer.looping) {
         next->played = true;
+        // Whole rounds lead nowhere.
+        if (buffer.length > 0) voice.position_fraction = std::fmod(voice.position_fraction, buffer.length);
     } else {
-        voice.queue.erase(next);
+        voice.queue.erase(voice.queue.begin() + (next - voice.queue.data()));
     }
 
-    const u32 start =
-        buffer.played ? base::sat<u32>(overshoot) : std::min(buffer.start_position, buffer.length);
-    voice.buffer_length = buffer.length;
-    voice.samples_left = buffer.length - start;
-    voice.play_position = start;
-    voice.position_fraction = overshoot - std::floor(overshoot);
+    voice.buffer_length = voice.samples_left = buffer.length;
+    voice.adpcm_history = buffer.adpcm_history.value_or(voice.adpcm_history);
+    skip_samples(voice, physical, buffer.first_sample());
+    voice.play_position = voice.samples_played();
     voice.current_buffer_id = buffer.buffer_id;
     voice.previous_buffer_id = 0;
     voice.buffer_changed = buffer.from_queue && !buffer.played;
-    voice.adpcm_history = buffer.adpcm_history.value_or(voice.adpcm_history);
-    decode_current_buffer(voice, physical);
+    log_missing_data(buffer, physical);
     return true;
+}
+
+void skip_samples(DspVoice& voice, const memory::PhysicalMemory& physical, u32 count) {
+    SampleReader reader = reader_of(voice, physical);
+    reader.skip(count);
+    voice.adpcm_history = reader.history;
+    voice.samples_left -= count;
 }
 
 void stop_voice_for_lack_of_data(DspVoice& voice) {

@@ -2,6 +2,7 @@
 // buffers, and how far it has played. `DspVoice{}` is a voice just reset.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -57,6 +58,7 @@ struct QueuedBuffer {
     bool played = false;
 
     u32 data_address() const { return address & ~3u; }
+    u32 first_sample() const { return played ? 0 : std::min(start_position, length); }
 };
 
 /// A title may go on announcing buffers to a voice that never plays them.
@@ -81,13 +83,14 @@ struct DspVoice {
     /// Present for the one frame over which a bus's gains glide from these to the new ones.
     std::array<std::optional<BusGains>, dsp_bus_count> previous_gains;
     AdpcmCoefficients adpcm_coefficients{};
+    /// Of the last ADPCM buffer, up to the cursor.
     AdpcmHistory adpcm_history{};
 
     /// In order of arrival. A looping buffer stays here while it plays.
     std::vector<QueuedBuffer> queue;
     std::optional<QueuedBuffer> current;
-    std::vector<i16> decoded;
-    std::optional<AdpcmCache> adpcm_cache;
+    /// The cursor stands so many samples before the current buffer's end, and a fraction of one further. It
+    /// runs on into whatever follows without a gap: a step past the end leaves a fraction of 1 or more.
     u32 samples_left = 0;
     u32 buffer_length = 0;
     f64 position_fraction = 0;
@@ -108,8 +111,14 @@ struct DspVoice {
 /// Takes the changes that the title announced for voice `index` in a region, and clears the announcement.
 void apply_voice_config(DspVoice& voice, memory::Memory& memory, DspRegion region, u32 index);
 
-/// Starts the queued buffer with the smallest id. False, and nothing changes, when there is none.
+/// The queued buffer that comes first by its id; null without one.
+QueuedBuffer* next_buffer(DspVoice& voice);
+
+/// Starts the next buffer. False, and nothing changes, when there is none.
 bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical);
+
+/// Moves the cursor on within the current buffer, without a sound.
+void skip_samples(DspVoice& voice, const memory::PhysicalMemory& physical, u32 count);
 
 void stop_voice_for_lack_of_data(DspVoice& voice);
 

@@ -70,9 +70,18 @@ struct VoiceConfig {
     }
 };
 
+/// A reset alone lets the buffer play to its end; with a new one the title starts another sound.
+void drop_current_buffer(DspVoice& voice) {
+    voice.current.reset();
+    voice.buffer_length = voice.samples_left = 0;
+    voice.current_buffer_id = 0;
+    voice.play_position = 0;
+}
+
 void take_playback(DspVoice& voice, const VoiceConfig& config) {
     if (config.has(Changed::reset)) voice = {};
     if (config.has(Changed::queue_reset)) voice.queue.clear();
+    if (config.has(Changed::queue_reset) && config.has(Changed::inline_buffer)) drop_current_buffer(voice);
     if (config.has(Changed::enable)) voice.enabled = config.byte(field::enable) != 0;
     if (config.has(Changed::queue_reset) || config.has(Changed::enable)) voice.ended_at_frame_end = false;
     if (config.has(Changed::sync)) voice.sync = config.half(field::sync);
@@ -132,12 +141,20 @@ void take_format(DspVoice& voice, const VoiceConfig& config) {
     if (new_buffer || config.has(Changed::channels)) voice.stereo = bits(word, 0, 2) == 2;
 }
 
-/// What has been played cannot be cut off.
-void resize_playing_buffer(DspVoice& voice, u32 length) {
+/// The length is that of the buffer which the configuration describes, whether it waits, plays or loops.
+void resize_inline_buffer(DspVoice& voice, u32 length) {
+    const auto waiting = std::find_if(voice.queue.rbegin(), voice.queue.rend(),
+                                      [](const QueuedBuffer& buffer) { return !buffer.from_queue; });
+    if (waiting != voice.queue.rend()) {
+        waiting->length = length;
+        if (!waiting->played) return;
+    }
+    if (!voice.current || voice.current->from_queue) return;
+    // What has been played cannot be cut off.
     const u32 played = voice.samples_played();
     voice.buffer_length = std::max(length, played);
     voice.samples_left = voice.buffer_length - played;
-    if (voice.current) voice.current->length = voice.buffer_length;
+    voice.current->length = voice.buffer_length;
 }
 
 void enqueue(DspVoice& voice, QueuedBuffer buffer) {
@@ -209,8 +226,10 @@ void apply_voice_config(DspVoice& voice, memory::Memory& memory, DspRegion regio
     take_gains(voice, config);
     take_filters(voice, config);
     take_format(voice, config);
-    if (config.has(Changed::inline_length)) resize_playing_buffer(voice, config.word(field::length));
-    if (config.has(Changed::inline_buffer)) take_inline_buffer(voice, config);
+    if (config.has(Changed::inline_buffer))
+        take_inline_buffer(voice, config);
+    else if (config.has(Changed::inline_length))
+        resize_inline_buffer(voice, config.word(field::length));
     if (config.has(Changed::queue)) take_queue(voice, config);
     bus_write32(memory, start, 0);
 

@@ -55,10 +55,36 @@ template <class A, Like<QueuedBuffer> T> void fields(A& a, T& buffer) {
     a.flag(buffer.played);
 }
 
-template <class A, Like<AdpcmCache> T> void fields(A& a, T& cache) {
-    a.bytes(cache.encoded);
-    a.u64(cache.sample_count);
-    saved::all(a, saved::samples, cache.coefficients, cache.history_before, cache.history_after);
+/// Earlier programs decoded an ADPCM buffer whole when it started, and saved that with the voice.
+struct SavedAdpcm {
+    struct Source {
+        std::vector<u8> encoded;
+        u64 sample_count = 0;
+        AdpcmCoefficients coefficients{};
+        AdpcmHistory history_before{}, history_after{};
+    };
+
+    std::vector<i16> decoded;
+    std::optional<Source> source;
+
+    /// The history after so many samples.
+    AdpcmHistory history_at(size_t position) const {
+        const auto sample = [&](size_t ago) {
+            return position >= ago ? decoded[position - ago] : source->history_before[ago - position - 1];
+        };
+        return {sample(1), sample(2)};
+    }
+};
+
+template <class A, Like<SavedAdpcm::Source> T> void fields(A& a, T& source) {
+    a.bytes(source.encoded);
+    a.u64(source.sample_count);
+    saved::all(a, saved::samples, source.coefficients, source.history_before, source.history_after);
+}
+
+template <class A, Like<SavedAdpcm> T> void fields(A& a, T& adpcm) {
+    a.seq(adpcm.decoded, base::as::z16);
+    a.opt(adpcm.source);
 }
 
 template <class A, Like<StereoSample> T> void fields(A& a, T& sample) {
@@ -80,8 +106,8 @@ template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
 
     a.seq(voice.queue);
     a.opt(voice.current);
-    a.seq(voice.decoded, base::as::z16);
-    a.opt(voice.adpcm_cache);
+    SavedAdpcm adpcm;
+    fields(a, adpcm);
     a.u32(voice.samples_left);
     a.u32(voice.buffer_length);
     a.f64(voice.position_fraction);
@@ -92,6 +118,11 @@ template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
     a.u32(voice.play_position);
     a.seq(voice.frame_output);
     a.flag(voice.ended_at_frame_end);
+
+    if constexpr (A::reads) {
+        const size_t played = voice.samples_played();
+        if (adpcm.source && played <= adpcm.decoded.size()) voice.adpcm_history = adpcm.history_at(played);
+    }
 }
 
 template <class A, Like<DspMixer> T> void fields(A& a, T& mixer) {
