@@ -16,13 +16,13 @@ enum { AUDIO_PIPE = 2, REGION_DISTANCE = 0x20000 };
 enum { FRAME_COUNTER, VOICE_CONFIGS, VOICE_STATUSES, COEFFICIENTS, MIXER_CONFIG, STRUCTURE_COUNT };
 
 enum {
-    CHANGED_FORMAT = 1 << 0,
     CHANGED_ENABLE = 1 << 16,
     CHANGED_RATE = 1 << 18,
     CHANGED_QUEUE = 1 << 19,
     CHANGED_GAINS = 1 << 25,
+    /// All but the buffers.
+    CHANGED_SETTINGS = 0x3FE70017,
     CHANGED_MASTER_VOLUME = 1 << 16,
-    FORMAT_PCM16 = 1 << 2,
 };
 
 typedef struct {
@@ -120,17 +120,25 @@ void wake_sound(void) {
     start_processor(WAKE_UP);
 }
 
+void reset_voice(u32 voice, SampleFormat format, i16 first_coefficient, i16 second_coefficient) {
+    volatile i16* coefficients = (volatile i16*)structure(COEFFICIENTS) + 16 * voice;
+    for (u32 i = 0; i < 16; ++i) coefficients[i] = 0;
+    coefficients[0] = first_coefficient;
+    coefficients[1] = second_coefficient;
+    volatile VoiceConfig* config = (volatile VoiceConfig*)structure(VOICE_CONFIGS) + voice;
+    *config = (VoiceConfig){.changed = CHANGED_SETTINGS, .rate = 1, .format = 1 | format << 2};
+}
+
 void start_voice(u32 voice, float rate, float left_gain, float right_gain) {
     volatile VoiceConfig* config = (volatile VoiceConfig*)structure(VOICE_CONFIGS) + voice;
-    config->format = FORMAT_PCM16;
     config->rate = rate;
     config->gains[0][0] = left_gain;
     config->gains[0][1] = right_gain;
     config->enable = true;
-    config->changed |= CHANGED_FORMAT | CHANGED_RATE | CHANGED_GAINS | CHANGED_ENABLE;
+    config->changed |= CHANGED_RATE | CHANGED_GAINS | CHANGED_ENABLE;
 }
 
-void queue_buffer(u32 voice, u16 id, const i16* samples, u32 length, bool looping) {
+void queue_buffer(u32 voice, u16 id, const void* samples, u32 length, bool looping) {
     volatile VoiceConfig* config = (volatile VoiceConfig*)structure(VOICE_CONFIGS) + voice;
     const u32 entry = __builtin_ctz(~config->queue_mask) % COUNT_OF(config->queue);
     config->queue[entry] = (QueueEntry){.address = swap_halves(physical_address(samples)),

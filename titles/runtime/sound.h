@@ -1,5 +1,5 @@
-// A small sound library: it starts the sound processor and plays mono 16-bit buffers on its voices. Changes
-// take effect with the next `sound_frame`.
+// A small sound library: it starts the sound processor and plays mono buffers on its voices. Changes take
+// effect with the next `sound_frame`.
 #pragma once
 
 #include "ipc.h"
@@ -12,6 +12,8 @@ typedef struct {
     u32 position;
 } VoiceReport;
 
+typedef enum { SAMPLES_PCM8, SAMPLES_PCM16, SAMPLES_ADPCM } SampleFormat;
+
 void open_sound(void);
 void close_sound(void);
 
@@ -19,11 +21,15 @@ void close_sound(void);
 void sleep_sound(void);
 void wake_sound(void);
 
+/// Stops a voice and announces all its settings, as most titles do before each sound. Until then its buffers
+/// hold 16-bit samples. The coefficients are those of the ADPCM predictor 0, in 2048ths.
+void reset_voice(u32 voice, SampleFormat format, i16 first_coefficient, i16 second_coefficient);
+
 /// Switches a voice on, at `rate` source samples for each one played.
 void start_voice(u32 voice, float rate, float left_gain, float right_gain);
 
 /// The samples must be in linear memory. Up to four buffers a voice and frame; the smallest id plays first.
-void queue_buffer(u32 voice, u16 id, const i16* samples, u32 length, bool looping);
+void queue_buffer(u32 voice, u16 id, const void* samples, u32 length, bool looping);
 
 /// Hands the changes to the sound processor and waits until it has made a frame with them.
 void sound_frame(void);
