@@ -1,11 +1,16 @@
 // bench_pipeline [IMAGE]: where a recompile spends its time. Discovery and the writing of C are timed on the
 // image's code, repeated up to the size of a large title's; the C compiler's share on one of our own titles.
+// large_title.py makes an image of that size from real libraries.
 
 #include <chrono>
+#include <set>
+
+#include <sys/resource.h>
 
 #include "base/environment.h"
 #include "recompiler/build.h"
 #include "recompiler/codegen/unit.h"
+#include "recompiler/discover/classify.h"
 #include "support/sandbox.h"
 
 namespace {
@@ -31,6 +36,50 @@ GuestModule enlarged(const GuestModule& module) {
     return large;
 }
 
+ControlClass classify(const GuestModule& module, u32 address, bool thumb) {
+    if (!thumb) return classify_arm(module.word(address), address);
+    const bool has_second = module.contains(address + 2, 2);
+    return classify_thumb(module.halfword(address), has_second, has_second ? module.halfword(address + 2) : 0,
+                          address);
+}
+
+/// Follows every jump and call from the entry point on, and counts the places without code, which would be
+/// interpreted.
+size_t count_missing_code(const GuestModule& module, const FunctionMap& functions) {
+    std::map<u32, u32> owners; // by entry, odd for Thumb
+    for (const auto& [start, function] : functions)
+        for (const u32 entry : function.entries) owners.try_emplace(entry | u32{function.thumb}, start);
+
+    std::set<u32> reached, missing;
+    std::vector<u32> pending;
+    const auto reach = [&](u32 key) {
+        const auto owner = owners.find(key);
+        if (owner == owners.end())
+            missing.insert(key);
+        else if (reached.insert(owner->second).second)
+            pending.push_back(owner->second);
+    };
+    reach(module.seeds.front().value);
+    while (!pending.empty()) {
+        const DiscoveredFunction& function = functions.at(pending.back());
+        pending.pop_back();
+        for (const u32 address : function.instructions) {
+            const ControlClass control = classify(module, address, function.thumb);
+            if (!module.contains(control.target)) continue;
+            if (control.kind == ControlKind::Branch) reach(control.target | u32{function.thumb});
+            if (control.kind == ControlKind::BranchExchangeImmediate)
+                reach(control.target | u32{!function.thumb});
+        }
+    }
+    return missing.size();
+}
+
+size_t peak_mib() {
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return static_cast<size_t>(usage.ru_maxrss) >> 10;
+}
+
 base::Result<void> time_own_work(const std::filesystem::path& path) {
     const auto title = read_title_image(path);
     TRY(title);
@@ -42,8 +91,11 @@ base::Result<void> time_own_work(const std::filesystem::path& path) {
     const f64 discovery = seconds_for([&] { found = discover_functions(module); });
     size_t instructions = 0;
     for (const auto& [start, function] : found.functions) instructions += function.instructions.size();
-    fmt::print("discovery  {:5.2f} s  {:.1f} MiB of code, {} functions, {} instructions\n", discovery,
-               f64(module.code.size()) / (1 << 20), found.functions.size(), instructions);
+    fmt::print("discovery  {:5.2f} s  {:.1f} MiB of code, {} functions, {} instructions, {} MiB of memory\n",
+               discovery, f64(module.code.size()) / (1 << 20), found.functions.size(), instructions,
+               peak_mib());
+    fmt::print("                    {} places that are called have no code\n",
+               count_missing_code(module, found.functions));
 
     size_t files = 0, bytes = 0;
     const auto count = [&](const GeneratedFile& file) -> base::Result<void> {
