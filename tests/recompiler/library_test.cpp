@@ -32,11 +32,11 @@ struct FreshUser {
 } // namespace
 
 TEST_CASE("a library is checked against the contract's version and its generation") {
-    CHECK(contract::open_library(sample_library(3, 6)).error().message ==
+    CHECK(contract::open_library(sample_library(3, 7)).error().message ==
           "it was built for version 3 of the interface, this is 8");
-    CHECK(contract::open_library(sample_library(9, 6)).error().message ==
+    CHECK(contract::open_library(sample_library(9, 7)).error().message ==
           "it was built for version 9 of the interface, this is 8");
-    CHECK(contract::open_library(sample_library(0, 6))
+    CHECK(contract::open_library(sample_library(0, 7))
               .error()
               .message.ends_with("failed for recomp_module_count"));
 
@@ -52,17 +52,17 @@ TEST_CASE("a library is checked against the contract's version and its generatio
     CHECK(code->origins->count == 7);
 
     CHECK(contract::needs_recompile(sample_library(8, 3)));
-    CHECK(contract::needs_recompile(sample_library(9, 6)));
-    CHECK(!contract::needs_recompile(sample_library(8, 6)));
+    CHECK(contract::needs_recompile(sample_library(9, 7)));
+    CHECK(!contract::needs_recompile(sample_library(8, 7)));
 
     const auto linked = contract::check_abi_version({.origins = code->origins, .abi = 8, .generation = 2});
-    CHECK(linked->generation == 6);
+    CHECK(linked->generation == 7);
     CHECK(!linked->origins);
 }
 
 TEST_CASE("a file that is no whole library is refused") {
     const TempFolder temp;
-    const std::vector<u8> whole = *base::read_file(sample_library(8, 6));
+    const std::vector<u8> whole = *base::read_file(sample_library(8, 7));
     for (const size_t size : {0, 30, 2000}) {
         REQUIRE(base::write_file(temp / "cut.dll", std::span(whole).first(size)));
         CHECK(contract::needs_recompile(temp / "cut.dll"));
@@ -72,7 +72,7 @@ TEST_CASE("a file that is no whole library is refused") {
 
 TEST_CASE("a library whose entries are out of order is refused") {
     const TempFolder temp;
-    std::vector<u8> bytes = *base::read_file(sample_library(8, 6));
+    std::vector<u8> bytes = *base::read_file(sample_library(8, 7));
     const auto last_entry = std::ranges::search(bytes, std::array<u8, 8>{0x41, 0x00, 0x10});
     REQUIRE(!last_entry.empty());
     last_entry[2] = 0;
@@ -115,7 +115,7 @@ TEST_CASE("tables that would lead the host astray are found out") {
 }
 
 TEST_CASE("only a setting of exactly 0 switches the natives off") {
-    auto code = contract::open_library(sample_library(8, 6));
+    auto code = contract::open_library(sample_library(8, 7));
     for (const auto& [setting, expected] : {std::pair{"00", 1}, {"false", 1}, {"0", 0}}) {
         const ScopedVariable variable("MORVEK_NATIVES", setting);
         contract::apply_natives_setting(*code);
@@ -129,12 +129,12 @@ TEST_CASE_FIXTURE(FreshUser, "a library is replaced while it is loaded") {
     CHECK(contract::find_library_file(title) == target);
     {
         const auto old = contract::open_library(target);
-        for (int again = 0; again < 2; ++again) REQUIRE(install_library(sample_library(8, 6), title));
+        for (int again = 0; again < 2; ++again) REQUIRE(install_library(sample_library(8, 7), title));
         CHECK(old->origins->count == 7);
     }
-    CHECK(contract::open_library(target)->generation == 6);
+    CHECK(contract::open_library(target)->generation == 7);
 
-    REQUIRE(install_library(sample_library(8, 6), title));
+    REQUIRE(install_library(sample_library(8, 7), title));
     CHECK(*base::list_folder(target.parent_path()) == std::vector{target, beside_target(".old0")});
 }
 
@@ -147,7 +147,7 @@ TEST_CASE_FIXTURE(FreshUser, "an install that fails leaves the old library") {
     // Folders with something in them can neither be removed nor replaced.
     for (int number = 0; number <= 16; ++number)
         REQUIRE(base::create_folders(beside_target(fmt::format(".old{}/held", number).c_str())));
-    CHECK(!install_library(sample_library(8, 6), title));
+    CHECK(!install_library(sample_library(8, 7), title));
     CHECK(contract::open_library(target)->generation == 3);
     CHECK(!base::path_exists(beside_target(".new")));
 }
@@ -156,9 +156,9 @@ TEST_CASE_FIXTURE(FreshUser, "a library beside the program wins until a recompil
     const auto shipped = *base::program_dir() / contract::library_file_name(title);
     REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, 3))));
     CHECK(contract::find_library_file(title) == shipped);
-    REQUIRE(install_library(sample_library(8, 6), title));
+    REQUIRE(install_library(sample_library(8, 7), title));
     CHECK(contract::find_library_file(title) == target);
-    REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, 6))));
+    REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, 7))));
     CHECK(contract::find_library_file(title) == shipped);
     std::filesystem::remove(shipped);
 }
