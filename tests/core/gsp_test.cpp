@@ -48,7 +48,7 @@ struct Gsp : BareConsole {
         return ids;
     }
 
-    NewObject event = kernel.create_object(Event{"interrupts"}, "interrupts");
+    NewObject event = kernel.create_event(ResetType{}, "interrupts");
     Words registration;
 };
 
@@ -60,7 +60,7 @@ TEST_CASE_FIXTURE(Gsp, "registering gives one shared page and holds the latest e
     REQUIRE(shared_page);
     CHECK(kernel.objects.references(event.id) == 2);
 
-    const NewObject other = kernel.create_object(Event{"other"}, "other");
+    const NewObject other = kernel.create_event(ResetType{}, "other");
     CHECK(kernel.resolve_handle(register_event(other.handle).back()) == shared_page);
     CHECK(kernel.objects.references(event.id) == 1);
     CHECK(ask({0x00140000}) == Words{0x00140040, 0});

@@ -39,6 +39,10 @@ NewObject Kernel::create_object(KernelObject object, std::string debug_name) {
     return {id, create_handle(id, std::move(debug_name))};
 }
 
+NewObject Kernel::create_event(ResetType reset_type, std::string name) {
+    return create_object(Event{name, reset_type}, name);
+}
+
 ObjectId Kernel::create_service_object(KernelObject object) {
     const ObjectId id = objects.insert(std::move(object));
     objects.retain(id);

@@ -105,6 +105,7 @@ struct Kernel {
     Handle create_handle(ObjectId id, std::string debug_name);
     /// The handle holds the only reference.
     NewObject create_object(KernelObject object, std::string debug_name);
+    NewObject create_event(ResetType reset_type, std::string name);
     /// An object without a handle, whose only reference is the calling service's.
     ObjectId create_service_object(KernelObject object);
     ObjectId create_service_event(ResetType reset_type, std::string name);

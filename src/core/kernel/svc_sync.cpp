@@ -70,7 +70,8 @@ CallResult svc::release_semaphore(const SystemCall& call) {
 }
 
 CallResult svc::create_event(const SystemCall& call) {
-    return call.hand_out(Event{"Event", reset_type_from(call.r[1])}, "Event");
+    call.r[1] = call.kernel.create_event(reset_type_from(call.r[1]), "Event").handle;
+    return svc_result::success;
 }
 
 CallResult svc::signal_event(const SystemCall& call) {
