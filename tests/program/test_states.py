@@ -108,8 +108,8 @@ class States(MorvekCase):
         state = read_state_file((self.folder / "state").read_bytes())
         buffer = [1, 2, 2, False, True, 3, [-4, 5], False, 6, True]
         expected = [
-            (state["srv"], [1, [2, 3]]),
-            (state["apt"], [1, 2, 3, [4, 5, 6, b"\7", 8], 9, True, [10, 11], 12, [13, 14], b"\17",
+            (state["srv"], [900, [2, 3]]),
+            (state["apt"], [901, 902, 903, [4, 5, 6, b"\7", 8], 9, True, [10, 904], 12, [13, 14], b"\17",
                             ["hint", "text", 16, ["OK"], 3, bytes(332), 17]]),
             (state["gsp"]["gx_commands"], [[200, [1, 2, 3, 4, 5, 6, 300]]]),
             (state["fs"]["archives"][70], [0x2345678A, [1, 2, 2], None]),

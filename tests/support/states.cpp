@@ -25,14 +25,14 @@ std::vector<u8> top_screen(System& system) {
 }
 
 void furnish_small_services(System& system) {
-    system.srv = {.notification_semaphore = 1, .pending_notifications = {2, 3}};
-    system.apt = {.lock = 1,
-                  .notification_event = 2,
-                  .parameter_event = 3,
+    system.srv = {.notification_semaphore = 900, .pending_notifications = {2, 3}};
+    system.apt = {.lock = 901,
+                  .notification_event = 902,
+                  .parameter_event = 903,
                   .parameter = AppletParameter{4, 5, AppletSignal{6}, {7}, 8},
                   .cpu_time_limit = 9,
                   .initialized = true,
-                  .shared_font = MappedFont{.address = 10, .id = 11},
+                  .shared_font = MappedFont{.address = 10, .id = 904},
                   .library_applet = 12,
                   .capture_memory = CaptureMemory{.id = 13, .size = 14},
                   .sys_menu_arg = {15},

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/state/machine_state.h"
+#include "core/state/kept_objects.h"
 
 #include "core/system.h"
 
@@ -111,33 +111,6 @@ base::Result<void> check_values(const MachineState& state, const memory::Physica
     return {};
 }
 
-std::optional<ObjectId> find_block(const ObjectTable& objects, std::string_view name) {
-    for (ObjectId id = 0; id < objects.slots.size(); ++id)
-        if (const auto* block = objects.get<SharedMemory>(id); block && block->name == name) return id;
-    return std::nullopt;
-}
-
-/// Older states name some objects of the services by the title's handles, which it may have closed. A memory
-/// block is still found by its name; any other object is made anew when it is asked for.
-void keep_objects_of_older_state(ConsoleParts& parts) {
-    Kernel& kernel = parts.kernel;
-    const auto keep = [&](std::optional<ObjectId>& kept, std::string_view block_name) {
-        if (!kept || kernel.objects.live(*kept)) return;
-        kept = block_name.empty() ? kernel.handles.find(*kept) : find_block(kernel.objects, block_name);
-        if (kept) kernel.objects.retain(*kept);
-    };
-    for (auto* kept : {&parts.srv.notification_semaphore, &parts.apt.lock, &parts.apt.notification_event,
-                       &parts.apt.parameter_event})
-        keep(*kept, {});
-    keep(parts.gsp.shared_memory, "GSP");
-    keep(parts.hid.shared_memory, "HID");
-    if (auto& font = parts.apt.shared_font) {
-        std::optional id = font->id;
-        keep(id, "SharedFont");
-        font->id = id.value_or(0);
-    }
-}
-
 /// Whether every file and archive has its place on this computer.
 bool open_files_here(const System& system, MachineState& state) {
     FsService& service = state.parts.fs;
@@ -164,7 +137,7 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     TRY(check_snapshot(state.gpu));
     TRY(check_values(state, system.memory.physical));
 
-    keep_objects_of_older_state(state.parts);
+    find_kept_objects(state.parts);
     if (auto& keyboard = state.parts.apt.keyboard)
         keyboard->config.resize(std::max(keyboard->config.size(), min_keyboard_config_size));
     return {};

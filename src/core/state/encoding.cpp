@@ -1,5 +1,5 @@
 // The machine state as one record. The only file that compiles the lists of fields.
-#include "core/state/machine_state.h"
+#include "core/state/kept_objects.h"
 #include "core/state/records/records.h"
 
 #include "core/system.h"
@@ -11,8 +11,21 @@ namespace {
 /// What the decoded lists may take. One byte of input can stand for an element of a hundred.
 constexpr size_t max_decoded_size = 128 << 20;
 
+template <class A, class T> void part_fields(A& a, const Kernel& kernel, T& part) {
+    if constexpr (!A::reads && KeepsObjects<std::remove_const_t<T>>) {
+        auto written = part;
+        for_kept_objects(written, [&](std::optional<ObjectId>& object, std::string_view) {
+            if (object) object = saved_name(kernel.handles, *object);
+        });
+        fields(a, written);
+    } else {
+        fields(a, part);
+    }
+}
+
 constexpr auto machine_state = [](auto& a, auto& state) {
-    std::apply([&](auto&... part) { (fields(a, part), ...); }, leading_parts(state.parts));
+    std::apply([&](auto&... part) { (part_fields(a, state.parts.kernel, part), ...); },
+               leading_parts(state.parts));
     a.seq(state.open_files);
     fields(a, state.parts.modules);
     fields(a, state.parts.ldr_ro);

@@ -35,7 +35,7 @@ template <class A, Like<HidState> T> void fields(A& a, T& hid) {
     a.opt(hid.shared_memory, base::as::u32);
     a.u32(hid.shared_memory_address);
     a.u32(hid.shared_memory_physical);
-    // Twice: older states have the title's handles to them first.
+    // Twice: the first places are for the title's handles to them, which nobody needs any more.
     a.seq(hid.event_objects, base::as::u32);
     a.seq(hid.event_objects, base::as::u32);
     saved::all(a, base::as::u32, hid.previous_buttons, hid.pad_index, hid.touch_index,

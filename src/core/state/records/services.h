@@ -68,7 +68,7 @@ template <class A, Like<PostedSwap> T> void fields(A& a, T& swap) {
 template <class A, Like<GspState> T> void fields(A& a, T& gsp) {
     a.opt(gsp.shared_memory, base::as::u32);
     a.u32(gsp.shared_memory_address);
-    // Twice: older states have the title's handle to it first.
+    // Twice: the first place is for the title's handle to it, which nobody needs any more.
     a.opt(gsp.relay_event, base::as::u32);
     a.opt(gsp.relay_event, base::as::u32);
     a.u32(gsp.thread_slot);
