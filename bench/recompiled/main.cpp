@@ -122,7 +122,12 @@ std::filesystem::path compile_for_host(const TempFolder& folder) {
 Timed run_guest(const Request& request, const contract::LoadedCode* code) {
     BareProgram program(title);
     place(request, program.writable_bytes());
-    const f64 seconds = seconds_of([&] { code ? program.run_native(*code, slice) : program.interpret(); });
+    const f64 seconds = seconds_of([&] {
+        if (code)
+            program.run_native(*code, slice);
+        else
+            program.interpret();
+    });
     return {seconds, program.output};
 }
 
