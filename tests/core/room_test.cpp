@@ -204,11 +204,15 @@ TEST_CASE("sixteen members talk at once, and one that stops reading is not notic
     for (u32 i = 0; i < 300; ++i)
         link_send({members[0]->client}, {0x02, 0x4D, 0x4B, 0, 0, 1}, std::vector<u8>(max_room_payload));
 
+    // None of these is a game's own data, of which a busy computer may lose some.
+    const auto packet_of = [](u32 number) {
+        return counting_bytes(payload_size, momentary_kind + 1 + number);
+    };
     std::vector<std::jthread> threads;
     for (const Connection& member : members)
-        threads.emplace_back([link = RoomLink{member->client}] {
+        threads.emplace_back([&packet_of, link = RoomLink{member->client}] {
             for (u32 number = 0; number < packets_each; ++number) {
-                link_send(link, broadcast_mac, counting_bytes(payload_size, number));
+                link_send(link, broadcast_mac, packet_of(number));
                 std::this_thread::sleep_for(5ms);
             }
         });
@@ -216,7 +220,7 @@ TEST_CASE("sixteen members talk at once, and one that stops reading is not notic
         std::map<MacAddress, u32> heard;
         u32 in_order = 0;
         for (const RoomPacket& packet : receive({member->client}, (talkers - 1) * packets_each))
-            in_order += packet.payload == counting_bytes(payload_size, heard[packet.from]++);
+            in_order += packet.payload == packet_of(heard[packet.from]++);
         REQUIRE(in_order == (talkers - 1) * packets_each);
     }
     CHECK(room_members(*members[0]).size() == 16);
