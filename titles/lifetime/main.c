@@ -1,11 +1,12 @@
 // Lives as titles with the usual library do. It takes all free memory, opens everything, steps aside for an
-// applet, and closes everything; then it opens it all again, with another format. In between it shows a color
-// and plays a note, and prints how that went.
+// applet or the home menu, and closes everything; then it opens it all again, with another format. In between
+// it shows a color and plays a note. At the end it restarts itself, once.
+#include "fs.h"
 #include "gsp.h"
 #include "input.h"
 #include "sound.h"
 
-enum { APPLICATION = 0x300, MII_SELECTOR = 0x402 };
+enum { HOME_MENU = 0x101, APPLICATION = 0x300, MII_SELECTOR = 0x402 };
 enum {
     APT_GET_LOCK = 0x01,
     APT_INITIALIZE = 0x02,
@@ -15,9 +16,19 @@ enum {
     APT_RECEIVE_PARAMETER = 0x0D,
     APT_PREPARE_APPLET = 0x18,
     APT_START_APPLET = 0x1E,
+    APT_PREPARE_HOME_MENU = 0x2B,
+    APT_JUMP_TO_HOME_MENU = 0x2C,
+    APT_PREPARE_JUMP = 0x31,
+    APT_JUMP = 0x32,
 };
 enum { SRV_ENABLE_NOTIFICATION = 0x02 };
-typedef enum { WAKE_UP = 1, ASK_FOR_CAPTURE_MEMORY = 2, CAPTURE_MEMORY = 3, WAKE_UP_BY_EXIT = 10 } Signal;
+typedef enum {
+    WAKE_UP = 1,
+    ASK_FOR_CAPTURE_MEMORY = 2,
+    CAPTURE_MEMORY = 3,
+    WAKE_UP_BY_EXIT = 10,
+    WAKE_UP_BY_PAUSE
+} Signal;
 
 static Handle apt, applet_lock, applet_events[2], notifications;
 static u8* unused_linear;
@@ -87,21 +98,37 @@ static void close_everything(void) {
     for (u32 i = 0; i < COUNT_OF(left); ++i) must(svc_close_handle(left[i]), "closing the applet manager");
 }
 
-/// The applet may show the title's last picture behind itself, so the title first asks where to leave it.
-static void visit_applet(u32 applet) {
-    static u32 argument;
-    REQUEST(apt, ipc_header(APT_PREPARE_APPLET, 1, 0), applet);
+/// Whoever comes in front may show the title's last picture behind itself, and says where to leave it.
+static void step_aside(u32 applet) {
+    static u32 size;
     REQUEST(apt, ipc_header(APT_SEND_PARAMETER, 4, 4), APPLICATION, applet, ASK_FOR_CAPTURE_MEMORY,
-            sizeof argument, IPC_COPIED_HANDLE, 0, ipc_static_buffer(sizeof argument, 0), (u32)&argument);
+            sizeof size, IPC_COPIED_HANDLE, 0, ipc_static_buffer(sizeof size, 0), (u32)&size);
     expect(CAPTURE_MEMORY);
-
     sleep_sound();
     gsp_give_up_rights();
-    REQUEST(apt, ipc_header(APT_START_APPLET, 2, 4), applet, sizeof argument, IPC_COPIED_HANDLE, 0,
-            ipc_static_buffer(sizeof argument, 0), (u32)&argument);
-    expect(WAKE_UP_BY_EXIT);
+}
+
+static void come_back(Signal signal) {
+    expect(signal);
     gsp_take_back_rights();
     wake_sound();
+}
+
+static void visit_applet(void) {
+    static u32 argument;
+    REQUEST(apt, ipc_header(APT_PREPARE_APPLET, 1, 0), MII_SELECTOR);
+    step_aside(MII_SELECTOR);
+    REQUEST(apt, ipc_header(APT_START_APPLET, 2, 4), MII_SELECTOR, sizeof argument, IPC_COPIED_HANDLE, 0,
+            ipc_static_buffer(sizeof argument, 0), (u32)&argument);
+    come_back(WAKE_UP_BY_EXIT);
+}
+
+static void visit_home_menu(void) {
+    REQUEST(apt, ipc_header(APT_PREPARE_HOME_MENU, 0, 0));
+    step_aside(HOME_MENU);
+    REQUEST(apt, ipc_header(APT_JUMP_TO_HOME_MENU, 1, 4), 0, IPC_COPIED_HANDLE, 0, ipc_static_buffer(0, 0),
+            0);
+    come_back(WAKE_UP_BY_PAUSE);
 }
 
 /// Every scene has a color and a note of its own.
@@ -131,15 +158,37 @@ static void play_scene(PixelFormat format) {
     print("scene %u\n", ++scene);
 }
 
+/// A file on the SD card tells the second life from the first.
+static void restart_once(void) {
+    enum { ITSELF = 2 };
+    static const char* const mark = "/second life";
+    static u8 argument[0x300], digest[0x20];
+    Archive sd;
+    must(fs_open_archive(&sd, ARCHIVE_SD_CARD), "opening the SD card");
+    if (fs_delete_file(sd, mark) == 0) return;
+    must(fs_create_file(sd, mark, 1), "marking the SD card");
+
+    open_applets();
+    REQUEST(apt, ipc_header(APT_PREPARE_JUMP, 4, 0), ITSELF, 0, 0, 0);
+    REQUEST(apt, ipc_header(APT_JUMP, 2, 4), sizeof argument, sizeof digest,
+            ipc_static_buffer(sizeof argument, 0), (u32)argument, ipc_static_buffer(sizeof digest, 2),
+            (u32)digest);
+    print("the restart does not come\n");
+}
+
 int main(void) {
-    static const PixelFormat formats[] = {PIXELS_RGBA8, PIXELS_RGB565};
+    static const struct {
+        PixelFormat format;
+        void (*visit)(void);
+    } openings[] = {{PIXELS_RGBA8, visit_applet}, {PIXELS_RGB565, visit_home_menu}};
     take_all_memory();
-    for (u32 i = 0; i < COUNT_OF(formats); ++i) {
+    for (u32 i = 0; i < COUNT_OF(openings); ++i) {
         open_everything();
-        play_scene(formats[i]);
-        visit_applet(MII_SELECTOR);
-        play_scene(formats[i]);
+        play_scene(openings[i].format);
+        openings[i].visit();
+        play_scene(openings[i].format);
         close_everything();
     }
+    restart_once();
     return 0;
 }

@@ -101,6 +101,7 @@ std::optional<ObjectId> capture_memory(System& system, u32 requested_size) {
     const auto block =
         create_service_block(system.kernel.objects, system.memory, "APT:capture", static_cast<u32>(size));
     if (!block) return std::nullopt;
+    if (capture) release_object(system.kernel.objects, system.memory, capture->id);
     capture = {block->id, static_cast<u32>(size)};
     return block->id;
 }
