@@ -36,9 +36,10 @@ TEST_CASE("the service manager's other commands") {
     BareConsole console;
     CHECK(console.request("srv:pm", {0x00010002}) == Words{0x00010040, 0});
     CHECK(console.request("srv:", {0x000E00C0}) == Words{0x000E0080, 0, 1});
-    CHECK(console.request("srv:", {0x00020000}) == Words{0x00020042, 0, 0x10, 0x10000});
-    CHECK(console.request("srv:", {0x00020000}) == Words{0x00020042, 0, 0x10, 0x10000});
-    CHECK(console.kernel.resolve<Semaphore>(0x10000)->maximum == 16);
+    for (const Handle handle : {0x10000u, 0x10001u}) {
+        CHECK(console.request("srv:", {0x00020000}) == Words{0x00020042, 0, 0x10, handle});
+        CHECK(console.kernel.resolve<Semaphore>(handle)->maximum == 16);
+    }
 
     console.system.srv.pending_notifications = {5, 6};
     for (const u32 id : {6, 5, 0}) CHECK(console.request("srv:", {0x000B0000}) == Words{0x000B0080, 0, id});

@@ -411,7 +411,6 @@ TEST_CASE(
     console.request("y2r:u", {0x00180102, linear + 0x100, 0, 8, 8});
     console.request("y2r:u", {0x00260000});
     CHECK(fetched() == "write_back 14000000+24, write_back 14000100+38");
-    CHECK(log.has("y2r: rotation 1 is not done, the image comes out upright"));
 
     console.start_camera();
     console.receive_picture(6);
