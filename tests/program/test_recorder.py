@@ -15,8 +15,9 @@ class Recorder(MediaCase):
         self.put("sine.raw", (sine / 32767).astype("<f4").tobytes())
         said = self.run_title("recorder", {}, "microphone = 'Computer'", SDL_AUDIO_DRIVER="disk",
                               SDL_AUDIO_DISK_INPUT_FILE="sine.raw")
-        self.assertEqual(said.count(f" at {DEVICE_RATE} Hz"), 4)
-        self.assertEqual(said.count("the microphone is off"), 4)
+        # It stays on from one recording to the next.
+        self.assertEqual(said.count(f" at {DEVICE_RATE} Hz"), 1)
+        self.assertEqual(said.count("the microphone is off"), 1)
 
         for number in range(4):
             rate = 268111856 / (8192 * (number + 1))
