@@ -306,11 +306,11 @@ TEST_CASE_FIXTURE(Files, "a part of any kind of file is a file") {
     const u32 host = create_on_card(u"file");
     write_bytes(buffer, bytes);
     write(host, 0x60);
-    system.fs.files[10] = {"range", file_source::ImageRange{image, 0, bytes.size()}};
-    system.fs.files[11] = {"owned", file_source::Owned{bytes}};
-    system.fs.files[12] = {"layered", file_source::Layered{overlay, image}};
+    system.fs.files[110] = {"range", file_source::ImageRange{image, 0, bytes.size()}};
+    system.fs.files[111] = {"owned", file_source::Owned{bytes}};
+    system.fs.files[112] = {"layered", file_source::Layered{overlay, image}};
 
-    for (const u32 file : {host, 10u, 11u, 12u}) {
+    for (const u32 file : {host, 110u, 111u, 112u}) {
         for (const u8 start : {0x08, 0x2C, 0x40}) {
             const u32 part = file_from(to_file(file, {0x08010100, start, 0, 8, 0}));
             CHECK(to_file(part, {0x08040000}) == Words{0x080400C0, 0, 8, 0});

@@ -81,7 +81,7 @@ static void go_online(void) {
     const Handle ac = open_service("ac:u"), over = new_event();
     receive(settings, sizeof settings);
     must(REQUEST(ac, ipc_header(0x01, 0, 0))[1], "making settings");
-    print("connecting with %08X: %08X", settings[0],
+    print("connecting with %08X: %08X\n", settings[0],
           REQUEST(ac, ipc_header(0x04, 0, 6), IPC_PROCESS_ID, 0, IPC_COPIED_HANDLE, over,
                   ipc_static_buffer(sizeof settings, 1), (u32)settings)[1]);
     wait_for(over);
