@@ -14,11 +14,22 @@ struct Size {
     f64 width = 0, height = 0;
 };
 
-/// Leaves room for the frame and the task bar. Both sizes are before the monitor's enlargement.
+/// What the frame and the task bar leave, in pixels.
+Size room_on(const platform::Monitor& monitor) {
+    constexpr Size share{0.9, 0.86};
+    return {monitor.size.width * share.width, monitor.size.height * share.height};
+}
+
+f64 largest_multiple(Size size, const platform::Monitor& monitor) {
+    const Size room = room_on(monitor);
+    return std::floor(std::min(room.width / size.width, room.height / size.height));
+}
+
+/// Both sizes are before the monitor's enlargement.
 Size fitted(Size size, const platform::Monitor& monitor) {
-    constexpr Size share{0.9, 0.86}, smallest{320, 360};
+    constexpr Size smallest{320, 360};
     const f64 factor = std::max(monitor.scale_factor, 1.0f);
-    const Size room{monitor.size.width / factor * share.width, monitor.size.height / factor * share.height};
+    const Size room{room_on(monitor).width / factor, room_on(monitor).height / factor};
     const f64 shrink = std::min(room.width / size.width, room.height / size.height);
     if (room.width < smallest.width || room.height < smallest.height || shrink >= 1) return size;
     return {std::max(std::round(size.width * shrink), smallest.width),
@@ -54,11 +65,14 @@ platform::PixelSize window_size_for_layout(const App& app, std::optional<platfor
     const display::ScreenExtent extent = layout_extent(screen_view(app));
     const Size base{std::ceil(extent.width), std::ceil(extent.height)};
     const f64 scale = app.window.active_scale, factor = monitor ? monitor->scale_factor : 1;
-    if (app.effective_settings.integer_scale)
-        return in_pixels(base, std::max(std::round(scale * factor), 1.0));
-
+    const bool must_fit = monitor && !app.args.scale;
+    if (app.effective_settings.integer_scale) {
+        f64 multiple = std::round(scale * factor);
+        if (must_fit) multiple = std::min(multiple, largest_multiple(base, *monitor));
+        return in_pixels(base, std::max(multiple, 1.0));
+    }
     const Size scaled{base.width * scale, base.height * scale};
-    return in_pixels(monitor && !app.args.scale ? fitted(scaled, *monitor) : scaled, factor);
+    return in_pixels(must_fit ? fitted(scaled, *monitor) : scaled, factor);
 }
 
 void resize_window_for_layout(App& app) {

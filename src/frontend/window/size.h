@@ -10,8 +10,8 @@ struct App;
 /// How the screens are shown now.
 display::ScreenView screen_view(const App& app);
 
-/// For the active layout and scale. Unless the scale is from the command line or whole, it is made to fit
-/// `monitor`, whose scale factor also enlarges it.
+/// For the active layout and scale. Unless the scale is from the command line, it is made to fit `monitor`,
+/// whose scale factor also enlarges it.
 platform::PixelSize window_size_for_layout(const App& app, std::optional<platform::Monitor> monitor);
 
 /// After the effective settings have changed. A size that the user has dragged stays unless one of the four
