@@ -60,20 +60,24 @@ std::optional<std::filesystem::path> windows_fonts_dir() {
 
 #ifdef _WIN32
 
-std::optional<std::filesystem::path> system_font_for(const char*) {
+std::optional<std::filesystem::path> system_font_for(const char*, char32_t) {
     return std::nullopt;
 }
 
 #else
 
-std::optional<std::filesystem::path> system_font_for(const char* language) {
+std::optional<std::filesystem::path> system_font_for(const char* language, char32_t character) {
     using Config = std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)>;
     using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
+    using Characters = std::unique_ptr<FcCharSet, decltype(&FcCharSetDestroy)>;
     const Config config(FcInitLoadConfigAndFonts(), FcConfigDestroy);
     const Pattern wanted(FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans-serif", FC_LANG, FcTypeString,
                                         language, FC_OUTLINE, FcTypeBool, FcTrue, nullptr),
                          FcPatternDestroy);
-    if (!config || !wanted) return std::nullopt;
+    const Characters characters(FcCharSetCreate(), FcCharSetDestroy);
+    if (!config || !wanted || !characters) return std::nullopt;
+    FcCharSetAddChar(characters.get(), character);
+    FcPatternAddCharSet(wanted.get(), FC_CHARSET, characters.get());
     FcConfigSubstitute(config.get(), wanted.get(), FcMatchPattern);
     FcDefaultSubstitute(wanted.get());
 

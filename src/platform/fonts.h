@@ -14,9 +14,9 @@ namespace platform {
 /// The folder "Fonts" of WINDIR. Where that is not set, Windows has its usual one and Linux none.
 std::optional<std::filesystem::path> windows_fonts_dir();
 
-/// The sans-serif font that the system prefers for a language such as "ja"; it may lack the language all the
-/// same. Only Linux is asked this way.
-std::optional<std::filesystem::path> system_font_for(const char* language);
+/// The sans-serif font that the system prefers for a language such as "ja", of those that have the character
+/// if there are any. Only Linux is asked this way.
+std::optional<std::filesystem::path> system_font_for(const char* language, char32_t character);
 
 /// A glyph in whole pixels, on the smallest raster that holds its outline.
 struct GlyphPicture {

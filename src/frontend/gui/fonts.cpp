@@ -31,7 +31,7 @@ std::vector<std::filesystem::path> candidates_for(const Script& script) {
     std::vector<std::filesystem::path> paths;
     if (const auto folder = platform::windows_fonts_dir()) {
         for (const char* file : script.windows_files) paths.push_back(*folder / file);
-    } else if (const auto preferred = platform::system_font_for(script.language)) {
+    } else if (const auto preferred = platform::system_font_for(script.language, script.probe)) {
         paths.push_back(*preferred);
     }
     return paths;

@@ -72,8 +72,8 @@ std::vector<std::filesystem::path> candidate_fonts() {
         return {*folder / "YuGothM.ttc", *folder / "meiryo.ttc", *folder / "msgothic.ttc",
                 *folder / "segoeui.ttf", *folder / "arial.ttf"};
     std::vector<std::filesystem::path> fonts;
-    for (const char* language : {"ja", "fr"})
-        if (const auto font = platform::system_font_for(language)) fonts.push_back(*font);
+    for (const auto& [language, character] : {std::pair{"ja", U'\u3042'}, std::pair{"fr", U'\u00E9'}})
+        if (const auto font = platform::system_font_for(language, character)) fonts.push_back(*font);
     return fonts;
 }
 
