@@ -1,5 +1,8 @@
 #include "frontend/ui/problem_report.h"
 
+#include <regex>
+
+#include "base/environment.h"
 #include "base/log/logger.h"
 #include "base/machine.h"
 #include "core/console.h"
@@ -23,6 +26,36 @@ std::string_view region_of(std::string_view product_code) {
     return unknown;
 }
 
+void replace_all(std::string& text, std::string_view from, std::string_view to) {
+    for (size_t at = text.find(from); at != text.npos; at = text.find(from, at + to.size()))
+        text.replace(at, from.size(), to);
+}
+
+/// The report is pasted in public, so it leaves out whose computer this is, where the others in a room live,
+/// and what was typed for a title.
+std::string without_secrets(std::string line) {
+    static const std::regex internet_address(R"((\d{1,3}(\.\d{1,3}){3}|\[[0-9A-Fa-f:.%]+\])(:\d+)?)");
+    static const std::regex quoted_text(R"("(\\.|[^"\\])*")");
+    for (const char* variable : {"HOME", "USERPROFILE"}) {
+        std::string home = base::environment_variable(variable).value_or("");
+        if (home.size() < 2) continue;
+        replace_all(line, home, "~");
+        // As it stands in quotes.
+        replace_all(home, "\\", "\\\\");
+        replace_all(line, home, "~");
+    }
+    line = std::regex_replace(line, internet_address, "…");
+    if (line.find("keyboard: ") != line.npos) line = std::regex_replace(line, quoted_text, "\"…\"");
+    return line;
+}
+
+/// Longer than any in the text, which could end the block otherwise.
+std::string fence_for(std::string_view text) {
+    std::string fence = "```";
+    while (text.find(fence) != text.npos) fence += '`';
+    return fence;
+}
+
 } // namespace
 
 std::string problem_report(std::string_view name, const core::System& system) {
@@ -44,11 +77,12 @@ std::string problem_report(std::string_view name, const core::System& system) {
     add("Status", "");
     add("What happens", "");
 
-    // The fence makes a report form show the log as code.
-    report += "\n```\n";
+    std::string lines;
     for (const std::string& line : std::span(log.lines).last(std::min(log.lines.size(), max_log_lines)))
-        report += line + '\n';
-    return report + "```\n";
+        lines += without_secrets(line) + '\n';
+    // The fence makes a report form show the log as code.
+    const std::string fence = fence_for(lines);
+    return fmt::format("{}\n{}\n{}{}\n", report, fence, lines, fence);
 }
 
 } // namespace frontend
