@@ -126,17 +126,28 @@ void long_list(std::string_view name, size_t count, const std::function<void(siz
         return heights.of_row[index] > 0 ? heights.of_row[index] : heights.of_row[0];
     };
 
-    // The keyboard can only move to a control that exists, so the view is one row larger at both ends.
-    ImRect view = GImGui->CurrentWindow->ClipRect;
-    view.Expand(heights.of_row[0]);
-    size_t index = 1;
-    f32 above = 0, below = 0;
-    const f32 top = ImGui::GetCursorScreenPos().y;
-    for (; index < count && top + above + height_of(index) < view.Min.y; ++index) above += height_of(index);
-    skip(above);
-    for (; index < count && ImGui::GetCursorScreenPos().y < view.Max.y; ++index) show(index);
-    for (; index < count; ++index) below += height_of(index);
-    skip(below);
+    // The keyboard can only move to a control that exists, so there are rows just outside the view, and
+    // wherever the toolkit looks for the next place.
+    const ImRect& view = GImGui->CurrentWindow->ClipRect;
+    const ImRect& sought = GImGui->NavScoringRect;
+    const auto is_needed = [&](f32 top, f32 bottom) {
+        const f32 margin = heights.of_row[0];
+        const auto near = [&](const ImRect& area) {
+            return bottom >= area.Min.y - margin && top <= area.Max.y + margin;
+        };
+        return near(view) || (GImGui->NavMoveScoringItems && near(sought));
+    };
+    f32 skipped = 0;
+    for (size_t index = 1; index < count; ++index) {
+        const f32 top = ImGui::GetCursorScreenPos().y + skipped, bottom = top + height_of(index);
+        if (!is_needed(top, bottom)) {
+            skipped += height_of(index);
+            continue;
+        }
+        skip(std::exchange(skipped, 0));
+        show(index);
+    }
+    skip(skipped);
 }
 
 } // namespace frontend::gui

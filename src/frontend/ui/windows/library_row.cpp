@@ -1,6 +1,7 @@
 #include "frontend/ui/windows/library_row.h"
 
 #include "frontend/gui/images.h"
+#include "frontend/ui/windows/library_picture.h"
 #include "frontend/ui/windows/recompile.h"
 #include "frontend/ui/windows/windows.h"
 #include "fs/cia.h"
@@ -143,10 +144,7 @@ void row_content(UiFrame& frame, const LibraryEntry& entry) {
 } // namespace
 
 void library_row(UiFrame& frame, const LibraryEntry& entry) {
-    // Over a picture, the text needs a ground of its own.
-    constexpr u8 opacity = 217;
-    const bool over_picture = frame.ui.background_texture != nullptr;
-    gui::card(over_picture ? gui::with_alpha(gui::color::bar, opacity) : gui::color::none,
+    gui::card(frame.ui.background_texture ? ground_over_picture : gui::color::none,
               [&] { row_content(frame, entry); });
 }
 
