@@ -118,7 +118,7 @@ f32 button_width(std::string_view text, f32 text_size) {
 
 bool button(std::string_view name, ButtonLook look) {
     const Enabled scope(look.enabled);
-    const std::string_view text = look.shows.value_or(name);
+    const std::string_view text = look.shows.value_or(shown_part(name));
     const f32 width = look.width == 0 ? std::min(button_width(text, look.text_size), room()) : look.width;
     const Control control = add_clickable(name, look.shows.value_or(""), {width, look.height});
     if (control.visible) {

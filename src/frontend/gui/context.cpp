@@ -53,7 +53,7 @@ Control add_control(std::string_view name, std::string_view value, ImVec2 size) 
     ImGui::ItemSize(size);
     control.visible = ImGui::ItemAdd(control.box, control.id);
     if (control.visible) ImGui::RenderNavCursor(control.box, control.id);
-    list_control(name, value, control.box);
+    list_control(shown_part(name), value, control.box);
     return control;
 }
 

@@ -81,6 +81,11 @@ struct Control {
     bool hovered = false, held = false, clicked = false;
 };
 
+/// The part of a control's name that is shown.
+inline std::string_view shown_part(std::string_view name) {
+    return name.substr(0, name.find("###"));
+}
+
 /// A control that takes no input by itself. Its name is also its identity.
 Control add_control(std::string_view name, std::string_view value, ImVec2 size);
 

@@ -1,5 +1,6 @@
 // What the user clicks, drags and types into. A control's name is its identity: two of the same name in one
-// window each need an `Identity` around them. Those that edit a value say whether they changed it.
+// window each need an `Identity` around them, and one whose text changes is named "text###identity". Those
+// that edit a value say whether they changed it.
 #pragma once
 
 #include <optional>

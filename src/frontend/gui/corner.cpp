@@ -53,9 +53,10 @@ void framed(const FrameLook& look, const Content& content) {
     ImGui::Dummy(box.GetSize());
 }
 
-bool framed_button(std::string_view text, TextStyle style, const FrameLook& look, f32 height) {
+bool framed_button(std::string_view name, TextStyle style, const FrameLook& look, f32 height) {
+    const std::string_view text = shown_part(name);
     const f32 width = std::ceil(text_width(text, style)) + 2 * look.padding.x;
-    const Control control = add_clickable(text, "", {width, height});
+    const Control control = add_clickable(name, "", {width, height});
     if (!control.visible) return false;
 
     ImDrawList& layer = *ImGui::GetWindowDrawList();

@@ -32,7 +32,7 @@ struct FrameLook {
 void framed(const FrameLook& look, const Content& content);
 
 /// The frame's padding lies to the left and right of the text.
-bool framed_button(std::string_view text, TextStyle style, const FrameLook& look, f32 height);
+bool framed_button(std::string_view name, TextStyle style, const FrameLook& look, f32 height);
 
 /// Scrolls within that height, and keeps to its end until the user scrolls away from it.
 void following_list(std::string_view name, f32 height, const Content& content);

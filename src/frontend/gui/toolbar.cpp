@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "frontend/gui/context.h"
 #include "frontend/gui/layout.h"
 #include "frontend/gui/text.h"
 
@@ -33,7 +34,7 @@ void fill_rows(std::span<const Tool> tools) {
 } // namespace
 
 Tool button_tool(std::string name, std::function<void()> click, ButtonLook look, std::string_view help_text) {
-    return {std::max(button_width(name, look.text_size), look.width), [=](f32 width) mutable {
+    return {std::max(button_width(shown_part(name), look.text_size), look.width), [=](f32 width) mutable {
                 look.width = width;
                 if (button(name, look)) click();
                 help(help_text);

@@ -78,7 +78,7 @@ void chat_pill(ChatOverlay& chat, const ChatShared& seen) {
     constexpr f32 height = 18;
     // The blanks leave room for the dot.
     const std::string text =
-        seen.unread == 0 ? "   Chat [F7]" : fmt::format("   Chat [F7]  (+{})", seen.unread);
+        seen.unread == 0 ? "   Chat [F7]###pill" : fmt::format("   Chat [F7]  (+{})###pill", seen.unread);
     const gui::TextStyle style{12, Face::strong, seen.unread == 0 ? rgba(220, 234, 252) : accent};
     const ImVec2 dot = ImGui::GetCursorScreenPos() + ImVec2(6, height / 2);
     if (gui::framed_button(text, style, {.padding = {6, 0}}, height)) toggle_chat(chat);

@@ -30,11 +30,11 @@ std::vector<gui::Tool> tools_of(UiFrame& frame) {
         tools.push_back(gui::button_tool(std::move(name), std::move(click), look, help));
     };
     if (const size_t waiting = frame.waiting_recompiles.size(); waiting > 0)
-        add(fmt::format("Cancel the {} waiting", waiting),
+        add(fmt::format("Cancel the {} waiting###cancel", waiting),
             queuing(frame, ui_command::CancelWaitingRecompiles{}), {},
             "The game recompiling now carries on.");
     if (const auto outdated = outdated_titles(frame); !outdated.empty())
-        add(fmt::format("Recompile outdated ({})", outdated.size()),
+        add(fmt::format("Recompile outdated ({})###outdated", outdated.size()),
             queuing(frame, ui_command::Recompile{outdated}), {},
             "These games were recompiled by an older version of Morvek. Recompiling them again gives them "
             "its improvements. They go one at a time, around ten minutes each, and games can be played "
@@ -90,12 +90,18 @@ void central_area(UiFrame& frame) {
                               [&](size_t index) { library_row(frame, library.entries[index]); });
 
     gui::gap(std::floor(ImGui::GetContentRegionAvail().y / 3));
-    if (!frame.settings.games)
-        ask_for_folder(frame);
-    else if (library.scan.pending())
-        show_scanning();
+    const auto sentence = [&] {
+        if (!frame.settings.games)
+            ask_for_folder(frame);
+        else if (library.scan.pending())
+            show_scanning();
+        else
+            gui::centered_text("No .3ds, .cci, .cxi or .cia files in that folder.");
+    };
+    if (frame.ui.background_texture)
+        gui::card(ground_over_picture, sentence);
     else
-        gui::centered_text("No .3ds, .cci, .cxi or .cia files in that folder.");
+        sentence();
 }
 
 } // namespace
