@@ -31,14 +31,16 @@ TEST_CASE("the file manager gets a folder as one argument" * doctest::skip(base:
     const TempFolder folder;
     const ScopedVariable search_path("PATH", base::path_to_text(folder.path));
     const LogCapture log;
-    open_in_explorer("my mods");
+    const std::string here = base::path_to_text(std::filesystem::current_path());
+    CHECK(open_in_explorer("my mods") ==
+          fmt::format("No file manager could be started. The folder is {}/my mods", here));
     CHECK(log.messages() == std::vector<std::string>{"showing my mods: No such file or directory"});
 
     REQUIRE(base::write_file(folder / "xdg-open", "#!/bin/sh\necho \"$# $1\" > \"$0.asked\"\n"));
     std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
-    open_in_explorer("-my mods");
+    CHECK_FALSE(open_in_explorer("-my mods"));
     std::string asked;
     for (; !asked.ends_with('\n') && log.messages().size() == 1; std::this_thread::sleep_for(1ms))
         asked = base::read_text_file(folder / "xdg-open.asked").value_or("");
-    CHECK(asked == fmt::format("1 {}/-my mods\n", base::path_to_text(std::filesystem::current_path())));
+    CHECK(asked == fmt::format("1 {}/-my mods\n", here));
 }

@@ -83,10 +83,11 @@ void reload_cheats(App& app) {
 void open_cheats_folder(App& app) {
     const auto path = cheat_file_of(app);
     if (!path) return;
-    if (const auto made = base::create_folders(path->parent_path()))
-        open_in_explorer(path->parent_path());
-    else
+    const std::filesystem::path folder = path->parent_path();
+    if (const auto made = base::create_folders(folder); !made)
         app.ui.message = fmt::format("The cheats folder can't be made: {}", made.error());
+    else if (auto failure = open_in_explorer(folder))
+        app.ui.message = std::move(failure);
 }
 
 } // namespace frontend

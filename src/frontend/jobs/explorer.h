@@ -2,10 +2,13 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
+#include <string>
 
 namespace frontend {
 
-/// Returns as soon as the file manager is started; when it cannot be, that is logged.
-void open_in_explorer(const std::filesystem::path& folder);
+/// Returns as soon as the file manager is started. When it cannot be, the answer tells the user where to
+/// look.
+[[nodiscard]] std::optional<std::string> open_in_explorer(const std::filesystem::path& folder);
 
 } // namespace frontend

@@ -40,12 +40,17 @@ void use_path(App& app, PickerPurpose purpose, const std::filesystem::path& path
 }
 
 void use_answer(App& app, PickerPurpose purpose, const platform::Picked& picked) {
+    std::error_code ignored;
     if (!picked) {
         logger.warn("no file picker, {}", picked.error());
         app.ui.message = fmt::format("This desktop can't show a file picker.{}",
                                      base::on_windows ? "" : " Installing zenity gives it one.");
     } else if (*picked && !is_storable_path(**picked)) {
         app.ui.message = fmt::format("{} can't be kept in the settings, as its name isn't valid text.",
+                                     base::lossy_utf8(base::path_to_text(**picked)));
+    } else if (*picked && purpose == PickerPurpose::games_folder &&
+               !std::filesystem::is_directory(**picked, ignored)) {
+        app.ui.message = fmt::format("{} is no folder that can be read. Choose a drive or a folder on it.",
                                      base::lossy_utf8(base::path_to_text(**picked)));
     } else if (*picked) {
         use_path(app, purpose, **picked);
