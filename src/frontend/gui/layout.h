@@ -31,6 +31,9 @@ struct WindowLook {
 /// In the middle of the screen, until the user moves it.
 void window(const WindowLook& look, const Content& content);
 
+/// Whether the window has been there for so many seconds. Asked in each frame, within the window.
+bool shown_for(f32 seconds);
+
 /// Unfolds the window of that name and puts it before the others. One that is not open will open there
 /// anyway.
 void bring_to_front(std::string_view name);

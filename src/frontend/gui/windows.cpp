@@ -145,6 +145,13 @@ void window(const WindowLook& look, const Content& content) {
     ImGui::End();
 }
 
+bool shown_for(f32 seconds) {
+    const auto now = static_cast<f32>(ImGui::GetTime());
+    f32& since = *ImGui::GetStateStorage()->GetFloatRef(ImGui::GetID("since"), now);
+    if (ImGui::IsWindowAppearing()) since = now;
+    return now - since >= seconds;
+}
+
 void bring_to_front(std::string_view name) {
     ImGuiWindow* const window = ImGui::FindWindowByName(id_of(name).c_str());
     if (!window || !window->WasActive) return;

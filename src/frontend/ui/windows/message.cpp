@@ -17,8 +17,11 @@ void message_buttons(UiState& ui) {
         ui.message.reset();
         ui.fault_report.reset();
     };
-    buttons.push_back(gui::button_tool("OK", dismiss,
-                                       {.emphasis = gui::Emphasis::accent, .width = 80, .is_default = true}));
+    // It comes unasked, while Enter may be pressed for the game.
+    constexpr f32 seconds_to_see_it = 0.5f;
+    buttons.push_back(gui::button_tool(
+        "OK", dismiss,
+        {.emphasis = gui::Emphasis::accent, .width = 80, .is_default = gui::shown_for(seconds_to_see_it)}));
     gui::toolbar(buttons);
 }
 
@@ -28,6 +31,8 @@ void show_message(UiFrame& frame) {
     UiState& ui = frame.ui;
     const f32 width = std::max(gui::text_size(*ui.message, {}, max_width).x, min_width);
     gui::window({.name = "Morvek", .width = width, .on_top = true}, [&] {
+        // A message that takes another's place has a button of its own.
+        const gui::Identity identity(std::hash<std::string>{}(*ui.message));
         constexpr f32 rest_of_window = 124, min_text_height = 60;
         gui::scroll_area("text", std::max(gui::screen_size().y - rest_of_window, min_text_height),
                          [&] { gui::text(*ui.message); });
