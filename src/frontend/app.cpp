@@ -14,13 +14,4 @@ App::App(CommandLine command_line, Settings loaded_settings, HostClock host_cloc
     gamepads.pad_bindings = settings.pad;
 }
 
-bool game_view_active(const App& app) {
-    return app.game && !app.ui.covers_game() && !keyboard_request(*app.game->system);
-}
-
-void set_menu_open(App& app, bool open) {
-    app.ui.menu_open = open;
-    release_console_input(app.held.keyboard_pad);
-}
-
 } // namespace frontend

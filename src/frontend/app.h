@@ -66,10 +66,4 @@ struct App {
     std::optional<RunningGame> game;
 };
 
-/// Whether a title runs, nothing covers it and it does not wait for text. It may be paused all the same.
-bool game_view_active(const App& app);
-
-/// The menu over a game. Opening and closing it both let go of the console's controls.
-void set_menu_open(App& app, bool open);
-
 } // namespace frontend

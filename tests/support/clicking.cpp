@@ -2,6 +2,7 @@
 
 #include <fmt/ranges.h>
 
+#include "frontend/attention.h"
 #include "frontend/start/windowed.h"
 #include "frontend/ui/menus.h"
 #include "frontend/ui/views.h"
@@ -30,7 +31,7 @@ void Clicking::run_frame() {
         now += frontend::frame_period;
         frontend::UiFrame frame = gather_frame(app, canvas);
         scene(frame);
-        const bool keys_navigate = !game_view_active(app) || frame.keyboard_request;
+        const bool keys_navigate = !attention(app).on_game || frame.keyboard_request;
         paint(app.window.gui->run_frame(canvas, now, keys_navigate, [&] { show_menus(frame); }));
         commands.insert(commands.end(), frame.commands.begin(), frame.commands.end());
     } else {

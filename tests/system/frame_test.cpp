@@ -1,6 +1,7 @@
 // The frame driver around a real console, on a clock of the test's.
 #include <doctest/doctest.h>
 
+#include "frontend/attention.h"
 #include "frontend/ui/pass.h"
 #include "recompiler/abi/contract.h"
 #include "support/playing.h"

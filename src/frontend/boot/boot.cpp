@@ -7,11 +7,11 @@
 #include "core/boot.h"
 #include "core/diagnostics.h"
 #include "core/test_pattern.h"
+#include "frontend/attention.h"
 #include "frontend/boot/config.h"
 #include "frontend/boot/notices.h"
 #include "frontend/boot/recording.h"
 #include "frontend/boot/renderer.h"
-#include "frontend/input/gui_events.h"
 #include "frontend/multiplayer/rooms.h"
 #include "frontend/states/slots.h"
 #include "frontend/window/size.h"
@@ -116,7 +116,10 @@ base::Result<void> start_game(App& app, std::filesystem::path path) {
     const TitleFacts facts = look_up_title(app.library, path);
     app.effective_settings = effective_game_settings(app.settings, facts.program_id);
     const auto booted = boot_title(app, path, facts);
-    if (!booted) app.effective_settings = app.settings;
+    if (!booted) {
+        app.effective_settings = app.settings;
+        clear_attention(app);
+    }
     relink_room(app);
     resize_window_for_layout(app);
     return booted;
@@ -144,10 +147,7 @@ void stop_game(App& app) {
                         .bottom_image = std::move(app.hook_display.bottom_image)};
     relink_room(app);
     if (app.audio) audio_clear(*app.audio);
-    app.ui.menu_open = false;
-    app.chat.chat_open = false;
-    release_gui_focus(app);
-    release_all_input(app.held);
+    clear_attention(app);
     app.effective_settings = app.settings;
     resize_window_for_layout(app);
 }

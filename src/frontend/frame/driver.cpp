@@ -4,6 +4,7 @@
 #include "base/sat.h"
 #include "core/diagnostics.h"
 #include "frontend/app.h"
+#include "frontend/attention.h"
 #include "frontend/frame/emulate.h"
 #include "frontend/frame/housekeeping.h"
 #include "frontend/input/keyboard_pad.h"
@@ -16,10 +17,6 @@ namespace {
 
 constexpr base::Log logger{"morvek"};
 constexpr base::Log rate_logger{"morvek::fps"};
-
-bool title_may_run(const App& app) {
-    return game_view_active(app) && !app.pacing.paused && !app.multiplayer.holds_title;
-}
 
 core::PadInput player_input(const App& app) {
     return map_gamepad_to_pad(app.gamepads.connected(), app.gamepads.pad_bindings,
@@ -141,7 +138,7 @@ void frame_driver(App& app) {
     limit_lag(app.pacing, app.clock.now());
     do_housekeeping(app);
 
-    const bool runs = title_may_run(app);
+    const bool runs = attention(app).title_runs;
     update_fast_forward(app, runs);
     if (runs)
         advance_title(app);

@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
+#include "frontend/attention.h"
 #include "frontend/input/controls.h"
 
 namespace frontend {

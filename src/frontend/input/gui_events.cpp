@@ -1,6 +1,7 @@
 #include "frontend/input/gui_events.h"
 
 #include "frontend/app.h"
+#include "frontend/attention.h"
 
 namespace frontend {
 
@@ -9,8 +10,8 @@ namespace {
 bool is_kept_back(const App& app, platform::KeyEvent event) {
     // A release that the menus missed would leave the key down for them.
     if (!event.pressed) return false;
-    if (app.ui.binding_key) return true;
-    if (app.chat.chat_open || !game_view_active(app)) return false;
+    const KeyboardOwner owner = attention(app).keyboard;
+    if (owner != KeyboardOwner::game) return owner == KeyboardOwner::binding;
     // Tab is fast-forward, also while a field is being typed into.
     return event.key == platform::Key::Tab || !gui_wants_keyboard(app);
 }

@@ -3,6 +3,7 @@
 #include "base/log/log.h"
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
+#include "frontend/attention.h"
 #include "frontend/chat/overlay.h"
 #include "frontend/input/controls.h"
 #include "frontend/input/gui_events.h"
@@ -112,7 +113,7 @@ void run_game_hotkey(App& app, Key key) {
 void on_press(App& app, KeyEvent event) {
     if (taken_by_capture(app, event.key) || taken_by_chat(app, event) || taken_by_menu(app, event)) return;
     if (!event.repeat) run_window_hotkey(app, event.key);
-    if (!app.game || app.ui.covers_game() || gui_wants_keyboard(app)) return;
+    if (attention(app).keyboard != KeyboardOwner::game || gui_wants_keyboard(app)) return;
     if (!event.repeat && is_free(app, event.key)) run_game_hotkey(app, event.key);
     map_key_to_pad(app.held.keyboard_pad, event.key, true);
 }

@@ -5,6 +5,7 @@
 
 #include "base/sat.h"
 #include "frontend/app.h"
+#include "frontend/attention.h"
 #include "frontend/input/gui_events.h"
 #include "frontend/window/size.h"
 
@@ -87,7 +88,7 @@ void on_cursor_moved(App& app, platform::CursorMoved position) {
 }
 
 void on_mouse_button(App& app, platform::MouseButtonEvent event) {
-    const bool for_console = event.pressed && app.game && !app.ui.menu_open && !gui_wants_pointer(app);
+    const bool for_console = event.pressed && attention(app).on_game && !gui_wants_pointer(app);
     if (event.button == platform::MouseButton::left) {
         app.held.touch_button = for_console;
         touch_from_mouse(app);

@@ -4,6 +4,7 @@
 #include "core/loader/mods.h"
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
+#include "frontend/attention.h"
 #include "frontend/boot/boot.h"
 #include "frontend/cheats/commands.h"
 #include "frontend/jobs/explorer.h"
@@ -40,6 +41,7 @@ void run(App& app, BackToLibrary) {
 
 void run(App& app, Resume) {
     set_menu_open(app, false);
+    app.pacing.paused = false;
 }
 
 void run(App& app, const KeyboardAnswer& answer) {
@@ -90,10 +92,10 @@ void run(App& app, OpenModsFolder command) {
     const std::filesystem::path folder = core::mods_dir(*app.data_dir, command.title_id);
     auto made = base::create_folders(folder / "romfs");
     if (made) made = base::create_folders(folder / "textures");
-    if (made)
-        open_in_explorer(folder);
-    else
+    if (!made)
         app.ui.message = fmt::format("The mods folder can't be made: {}", made.error());
+    else if (auto failure = open_in_explorer(folder))
+        app.ui.message = std::move(failure);
 }
 
 // Recompiling

@@ -55,6 +55,8 @@ struct UiFrame {
     /// Also absent for the test pattern.
     std::optional<u64> title;
     bool fast_forward = false;
+    /// By F1, and nothing else holds it.
+    bool paused = false;
     /// Null unless the title waits for text.
     const core::KeyboardRequest* keyboard_request = nullptr;
     /// While the menu is open and the chosen slot holds a state.

@@ -4,6 +4,7 @@
 #include "core/hardware_renderer.h"
 #include "core/screens.h"
 #include "frontend/app.h"
+#include "frontend/attention.h"
 #include "frontend/boot/notices.h"
 #include "frontend/input/pointer.h"
 #include "frontend/ui/menus.h"
@@ -22,7 +23,7 @@ display::OverlayFrame handle_ui_commands(App& app, platform::Window& window) {
     const gui::Canvas canvas{window.inner_size(), window.scale_factor()};
     UiFrame frame = gather_frame(app, canvas);
     display::OverlayFrame overlay =
-        gui.run_frame(canvas, frame.now, !game_view_active(app), [&] { show_menus(frame); });
+        gui.run_frame(canvas, frame.now, !attention(app).on_game, [&] { show_menus(frame); });
     gui.update_window(window);
 
     if (frame.chat_opened) take_input_away(app);

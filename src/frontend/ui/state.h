@@ -35,6 +35,8 @@ struct GameSettingsTarget {
 struct KeyboardEdit {
     core::KeyboardRequest shown;
     std::string text;
+    /// Since nothing lies over it.
+    bool has_keyboard = false;
 };
 
 struct UiState {

@@ -2,6 +2,7 @@
 
 #include "core/cheats/cheat.h"
 #include "frontend/app.h"
+#include "frontend/attention.h"
 #include "frontend/states/slots.h"
 #include "frontend/window/size.h"
 
@@ -52,6 +53,7 @@ void add_game(UiFrame& frame, const App& app) {
     frame.running = RunningGameView{app.game->title, app.game->fps, runs_recompiled_code(system)};
     frame.title = program_id_of(system);
     frame.fast_forward = app.pacing.turbo_active;
+    frame.paused = app.pacing.paused && frame.title && attention(app).on_game;
     frame.keyboard_request = keyboard_request(system);
     frame.corner_text = app.hook_display.corner_text;
     frame.banner_text = app.hook_display.banner_text;

@@ -37,8 +37,10 @@ TEST_CASE_FIXTURE(InGame, "every button of the menu has its effect") {
         if (!app.ui.menu_open) press(Key::Escape);
         click({button, "Paused"});
     };
+    press(Key::F1);
+    CHECK(shows("paused [F1]"));
     in_menu("Resume");
-    CHECK_FALSE(app.ui.menu_open);
+    CHECK_FALSE((app.ui.menu_open || app.pacing.paused));
     CHECK(hooks.take_calls().find("touch(") == std::string::npos);
     in_menu("Reset");
     CHECK((app.game->frame_number < 10 && !app.ui.menu_open));
@@ -64,8 +66,18 @@ TEST_CASE_FIXTURE(InGame, "every button of the menu has its effect") {
     CHECK((app.effective_settings.camera == CameraChoice::Picture &&
            app.settings.camera_picture == folder / "code.png"));
 
+    const ScopedVariable home("HOME", "/home/ada"), profile("USERPROFILE", "/home/ada");
+    for (const char* line :
+         {"Bob joined the room from 203.0.113.7:53878", "saved to /home/ada/states/1.state",
+          "keyboard: closed with \"a \\\"secret\" on button 1", "```"})
+        base::journal().add(0, base::LogLevel::info, "test", line);
     in_menu("Copy info for a report");
-    CHECK(clipboard().starts_with("Name: " + app.game->title));
+    const std::string report = clipboard();
+    CHECK(report.starts_with("Name: " + app.game->title));
+    CHECK(report.find("Bob joined the room from …") != report.npos);
+    CHECK(report.find("saved to ~/states/1.state") != report.npos);
+    CHECK(report.find("closed with \"…\" on button 1") != report.npos);
+    CHECK(report.ends_with("```\n````\n"));
     CHECK_FALSE(shows({"Copy info for a report", "Morvek"}));
     click("OK");
 
@@ -114,9 +126,12 @@ TEST_CASE_FIXTURE(InGame, "the slot stays between 1 and 9, only a saved one load
 }
 
 TEST_CASE_FIXTURE(InGame, "the keyboard alone works the menu, and its keys are the game's again afterwards") {
-    app.ui.message = "It stays in front, and takes the first Enter.";
+    app.ui.message = "It stays in front, and takes Enter once it has been seen.";
     settle();
     press(Key::Escape);
+    press(Key::Enter);
+    CHECK((app.ui.message && app.ui.menu_open));
+    run_frames(40);
     press(Key::Enter);
     CHECK((!app.ui.message && app.ui.menu_open));
     press(Key::Enter);

@@ -95,6 +95,7 @@ void show_game_overlay(UiFrame& frame) {
     draw_touch_marks(frame.touch_marks, frame.bottom_scale);
     draw_notice(frame.ui.notice, frame.now);
     if (frame.fast_forward) gui::paint_badge(under_windows(), "» fast forward", top_right, {-margin, margin});
+    if (frame.paused) gui::paint_badge(under_windows(), "paused [F1]", top_right, {-margin, margin});
     if (frame.settings.show_fps)
         gui::paint_badge(under_windows(), fmt::format("{:.0f} fps", frame.running->fps), top_left,
                          {margin, margin});

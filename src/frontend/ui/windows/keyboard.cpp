@@ -32,14 +32,15 @@ std::optional<size_t> keyboard_buttons(std::span<const std::string> texts, bool 
 void show_keyboard(UiFrame& frame) {
     const core::KeyboardRequest& request = *frame.keyboard_request;
     std::optional<KeyboardEdit>& edit = frame.ui.keyboard;
-    const bool is_new = !edit || edit->shown != request;
-    if (is_new) edit = KeyboardEdit{request, request.text};
+    if (!edit || edit->shown != request) edit = KeyboardEdit{request, request.text};
+    const bool had_keyboard =
+        std::exchange(edit->has_keyboard, !frame.ui.covers_game() && !frame.chat.chat_open);
 
     gui::window({.name = "Keyboard", .width = field_width}, [&] {
         const bool entered = gui::text_field("Text", edit->text,
                                              {.hint = request.hint,
                                               .max_characters = request.max_length,
-                                              .takes_focus = is_new || ImGui::IsWindowAppearing(),
+                                              .takes_focus = edit->has_keyboard && !had_keyboard,
                                               .keeps_focus = true});
         const bool acceptable = keyboard_text_acceptable(request, edit->text);
         gui::gap(6);
