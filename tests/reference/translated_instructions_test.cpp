@@ -88,6 +88,7 @@ struct Sample {
 
     u32 opcode() const { return thumb ? word & 0xFFFF : word; }
     bool is_pair() const { return thumb && bits(word, 11, 5) == 0b11110; }
+    i32 steps() const { return is_pair() ? 2 : 1; }
 };
 
 /// A module in which each sample is an entry that stands alone, and each family a function. Loading it at the
@@ -143,7 +144,7 @@ public:
     std::array<u32, 32> run(const Sample& sample, const std::array<u32, 32>& floats) {
         native.cpu.r[reg_pc] = code_page + (sample.offset & page_offset_mask);
         native.cpu.vfp = floats;
-        host.context.budget = 1;
+        host.context.budget = sample.steps();
         host.enter();
         return native.cpu.vfp;
     }
@@ -157,7 +158,7 @@ public:
                                describe(native.cpu), describe(theirs));
         };
 
-        host.context.budget = 1;
+        host.context.budget = sample.steps();
         host.enter();
         if (sample.is_pair()) step_instruction(interpreted.cpu, interpreted.memory);
         const StepEvent event = step_instruction(interpreted.cpu, interpreted.memory);
@@ -351,14 +352,20 @@ TEST_CASE("runs of random instructions end as in the interpreter, wherever the b
             const auto& [start, function] = *std::next(runs.functions.begin(), i % function_count);
             interpreted.cpu = random_title_cpu(random, function.thumb, start);
             native.start_as(interpreted);
+            const u64 beginning = interpreted.cpu.cycles;
             if (!interpret_to_system_call(interpreted)) continue;
 
             choose_page_tables(host, random);
             host.context.budget = 0;
+            u64 granted = 0;
             do {
-                host.context.budget += static_cast<i32>(below(random, RandomRuns::length));
+                const u32 slice = below(random, RandomRuns::length);
+                host.context.budget += static_cast<i32>(slice);
+                granted += slice;
             } while (host.enter() == contract::EXIT_BUDGET);
-            if (CpuRegisters(native.cpu) != interpreted.cpu || !native.has_memory_of(interpreted))
+            const bool took_as_long = granted - host.context.budget == interpreted.cpu.cycles - beginning;
+            if (!took_as_long || CpuRegisters(native.cpu) != interpreted.cpu ||
+                !native.has_memory_of(interpreted))
                 FAIL(fmt::format("round {} at {:08X}\nours: {}\ntheirs: {}", round, start,
                                  describe(native.cpu), describe(interpreted.cpu)));
             ++compared;
