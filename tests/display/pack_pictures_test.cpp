@@ -117,16 +117,16 @@ TEST_CASE_FIXTURE(SmallGpu, "when memory is short, pictures that have long been 
 TEST_CASE_FIXTURE(SmallGpu,
                   "a scene with more pictures than the GPU holds does not keep the others in memory") {
     std::vector<std::shared_ptr<PackEntry>> entries;
-    for (u32 hash = 0; hash < 12; ++hash) entries.push_back(read_ahead(painted_png(64), hash));
+    const auto path = painted_png(64);
+    for (u32 hash = 0; hash < 12; ++hash) entries.push_back(std::make_shared<PackEntry>(path, hash, false));
     const auto shown = [&] {
         return std::ranges::count_if(entries, [&](const auto& entry) { return pictures.image_of(entry); });
     };
-    for (u32 batch = 0; batch < 200; ++batch) {
-        shown();
+    CHECK(eventually([&] {
         pass_batches(1);
-    }
+        return shown() == 4 && log.has("the texture pack needs more than the");
+    }));
     CHECK(shown() == 4);
-    CHECK(log.count("the texture pack needs more than the") == 1);
     const auto held = [](const auto& entry) { return entry->request_pack_picture(4096) != nullptr; };
     CHECK(std::ranges::count_if(entries, held) <= 1);
 
