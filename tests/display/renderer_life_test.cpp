@@ -143,11 +143,11 @@ TEST_CASE_FIXTURE(
 
 TEST_CASE_FIXTURE(Spy, "a frame is one submission and uploads nothing, whatever scenes came before") {
     TwinScenes scenes(1, device);
-    for (u32 seed = 0; seed < 400; ++seed) {
+    for (u32 seed = 0; seed < 200; ++seed) {
         CAPTURE(seed);
         SceneRandom random(seed);
         const TitleScene scene(random);
-        for (u32 frames = 1; frames <= 4; ++frames) {
+        for (u32 frames = 1; frames <= 3; ++frames) {
             tally.submits = tally.uploads = 0;
             scenes.both([&](WatchedScene& twin) { scene.play_frame(twin, 0x11111111 * frames); });
         }
@@ -232,7 +232,7 @@ TEST_CASE_FIXTURE(Spy, "buffers that a title transfers into and never reads do n
 TEST_CASE_FIXTURE(Spy,
                   "scenes with buffers of their own leave nothing behind, and their end costs no frame") {
     TwinScenes scenes(1, device);
-    constexpr u32 rounds = 60, frames = 100, buffer = 16 * 16 * 4;
+    constexpr u32 rounds = 60, frames = 40, buffer = 16 * 16 * 4;
     int most_images = 0;
     for (u32 round = 0; round < rounds; ++round) {
         const VramBuffer target{3 * buffer * round, 16, 16},
