@@ -2,11 +2,18 @@
 
 #include <thread>
 
+#include <unistd.h>
+
+#include "base/environment.h"
 #include "base/log/filter.h"
+#include "base/log/flood_gate.h"
 #include "base/log/journal.h"
+#include "base/process.h"
+#include "base/text.h"
 #include "support/sandbox.h"
 
 using base::LogLevel;
+using namespace std::chrono_literals;
 
 TEST_CASE("a filter's longest matching target decides") {
     const base::LogFilter filter(
@@ -38,6 +45,7 @@ TEST_CASE("the log file starts with what was logged before it, and one earlier f
         journal.add(0, LogLevel::error, "early", run);
         journal.open_file(folder / "new/data");
         journal.add(1, LogLevel::info, "late", run);
+        journal.flush(1min);
         CHECK(*base::read_text_file(folder / "new/data/morvek.log") ==
               fmt::format("[    0.000 ERROR early] {0}\n[    1.000 INFO  late] {0}\n", run));
     }
@@ -57,8 +65,51 @@ TEST_CASE("lines of several threads reach the file whole, and in the order of th
                     journal.add(i, LogLevel::info, "morvek", std::string(700, letter));
             });
     }
+    journal.flush(1min);
     CHECK(*base::read_text_file(folder / "morvek.log") ==
           fmt::format("{}\n", fmt::join(journal.recent().lines, "\n")));
+}
+
+TEST_CASE("one kind of line does not fill the log, and its count is told ever more rarely") {
+    base::FloodGate gate;
+    u32 passed = 0;
+    std::vector<std::string> summaries;
+    for (u32 tick = 0; tick < 100'000; ++tick) {
+        const f64 now = tick / 1000.0;
+        for (const auto& summary : gate.take_summaries(now))
+            summaries.push_back(fmt::format("{:.0f}: {}", now, base::grouped(summary.count)));
+        passed += gate.admits(now, LogLevel::warn, "morvek", "unknown handle {}");
+        if (tick % 1000 == 0) CHECK(gate.admits(now, LogLevel::warn, "morvek", fmt::to_string(tick)));
+    }
+    CHECK(passed == 40);
+    CHECK(summaries == std::vector<std::string>{"1: 960", "3: 2,000", "7: 4,000", "15: 8,000", "31: 16,000",
+                                                "63: 32,000"});
+    CHECK(gate.take_summaries(1000).size() == 1);
+    CHECK(gate.take_summaries(2000).empty());
+    CHECK(gate.admits(2000, LogLevel::warn, "morvek", "unknown handle {}"));
+}
+
+TEST_CASE("whoever logs does not wait for a reader, who learns how much is missing" *
+          doctest::skip(base::on_windows)) {
+    const TempFolder folder;
+    const std::string pipe = base::path_to_text(folder / "pipe");
+    REQUIRE(base::run_process({.program = "mkfifo", .args = {pipe}})->succeeded());
+    // Opened for both, it never waits for the other end.
+    const base::File stream = std::move(*base::open_file(folder / "pipe", "r+b"));
+    base::LineWriter writer(stream.get());
+    for (u32 i = 0; i < 100'000; ++i) writer.add(std::string(99, 'x'));
+
+    std::string all;
+    std::jthread reader([&] {
+        for (std::array<char, 1 << 16> piece; !all.ends_with("the end\n");)
+            all.append(piece.data(),
+                       std::max<ssize_t>(read(fileno(stream.get()), piece.data(), piece.size()), 0));
+    });
+    writer.flush(1min);
+    writer.add("the end");
+    reader.join();
+    CHECK(all.ends_with(" lines are missing here)\nthe end\n"));
+    CHECK(all.size() < 5 << 20);
 }
 
 TEST_CASE("the GPU's name is picked out of a presenter's lines only") {

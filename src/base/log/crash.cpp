@@ -12,7 +12,6 @@
 #include <unistd.h>
 #endif
 
-#include "base/console.h"
 #include "base/log/backtrace.h"
 #include "base/log/logger.h"
 #include "base/thread.h"
@@ -29,8 +28,7 @@ template <class... Args> void report(fmt::format_string<Args...> description, Ar
     fmt::format_to(fmt::appender(line), "[{:9.3f} PANIC] thread '{}' ", log_seconds(), thread_name());
     fmt::format_to(fmt::appender(line), description, std::forward<Args>(args)...);
     std::ranges::replace(line, '\n', ' ');
-    print_line(stderr, {line.data(), line.size()});
-    journal().add_crash({line.data(), line.size()}, backtrace_text);
+    log_crash({line.data(), line.size()}, backtrace_text);
 }
 
 std::atomic<std::thread::id> reporting_thread;

@@ -2,11 +2,12 @@
 
 #include <chrono>
 
-#include "base/console.h"
 #include "base/log/filter.h"
 
 namespace base {
 namespace {
+
+constexpr u64 max_file_size = 64 << 20;
 
 /// A presenter introduces itself as "Vulkan on <GPU>, ..." or "OpenGL <version> on <GPU>".
 std::optional<std::string> gpu_named_in(std::string_view target, std::string_view message) {
@@ -32,8 +33,10 @@ void Journal::open_file(const std::filesystem::path& folder) {
     std::setvbuf(opened->get(), nullptr, _IONBF, 0);
 
     const std::lock_guard lock(mutex);
+    writer.reset();
     file = std::move(*opened);
-    for (const auto& line : ring) write_to_file(line);
+    writer = std::make_unique<LineWriter>(file.get(), max_file_size);
+    for (const auto& line : ring) writer->add(line);
 }
 
 std::string Journal::add(f64 seconds, LogLevel level, std::string_view target, std::string_view message) {
@@ -41,7 +44,7 @@ std::string Journal::add(f64 seconds, LogLevel level, std::string_view target, s
     auto gpu = gpu_named_in(target, message);
 
     const std::lock_guard lock(mutex);
-    write_to_file(line);
+    if (writer) writer->add(line);
     if (gpu) gpu_name = std::move(gpu);
     push(line);
     return line;
@@ -50,8 +53,8 @@ std::string Journal::add(f64 seconds, LogLevel level, std::string_view target, s
 void Journal::add_crash(std::string_view line, std::string (*backtrace)()) {
     constexpr std::chrono::milliseconds patience{100};
     const std::unique_lock lock(mutex, patience);
-    write_to_file(line);
-    if (file) write_to_file(backtrace());
+    if (writer) writer->write_now(line);
+    if (writer) writer->write_now(backtrace());
     if (lock) push(line);
 }
 
@@ -60,8 +63,9 @@ RecentLog Journal::recent() const {
     return {{ring.begin(), ring.end()}, gpu_name};
 }
 
-void Journal::write_to_file(std::string_view line) {
-    if (file) print_line(file.get(), line);
+void Journal::flush(std::chrono::milliseconds patience) {
+    const std::unique_lock lock(mutex, patience);
+    if (lock && writer) writer->flush(patience);
 }
 
 void Journal::push(std::string_view line) {

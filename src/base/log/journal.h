@@ -5,12 +5,14 @@
 
 #include <deque>
 #include <filesystem>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/files.h"
+#include "base/log/line_writer.h"
 #include "base/log/log.h"
 
 namespace base {
@@ -29,7 +31,7 @@ public:
     /// Turns "morvek.log" into "morvek.previous.log" and starts a new one with the lines in memory.
     void open_file(const std::filesystem::path& folder);
 
-    /// Gives the line that it made of the record. The line is in the file when this returns.
+    /// Gives the line that it made of the record. It reaches the file a moment later.
     std::string add(f64 seconds, LogLevel level, std::string_view target, std::string_view message);
 
     /// For a thread in an unknown state, which may even have failed inside `add`. The line is in the file
@@ -38,12 +40,16 @@ public:
 
     RecentLog recent() const;
 
+    /// Waits until the file has all lines, or for as long as `patience` allows.
+    void flush(std::chrono::milliseconds patience);
+
 private:
-    void write_to_file(std::string_view line);
     void push(std::string_view line);
 
     mutable std::timed_mutex mutex;
     File file;
+    /// There is one with the file.
+    std::unique_ptr<LineWriter> writer;
     std::deque<std::string> ring;
     std::optional<std::string> gpu_name;
 };

@@ -5,6 +5,10 @@ namespace {
 
 std::atomic<const LogSink*> installed_sink = nullptr;
 
+bool is_admitted(const LogSink& sink, LogLevel level, std::string_view target, std::string_view kind) {
+    return !sink.admits || sink.admits(level, target, kind);
+}
+
 } // namespace
 
 const LogSink* set_log_sink(const LogSink* sink) {
@@ -18,7 +22,14 @@ bool Log::wanted(LogLevel level) const {
 }
 
 void Log::write(LogLevel level, fmt::string_view text, fmt::format_args args) const {
-    if (const LogSink* sink = installed_sink) sink->write(level, target, fmt::vformat(text, args));
+    const LogSink* sink = installed_sink;
+    if (sink && is_admitted(*sink, level, target, {text.data(), text.size()}))
+        sink->write(level, target, fmt::vformat(text, args));
+}
+
+void Log::write(LogLevel level, std::string_view message) const {
+    const LogSink* sink = installed_sink;
+    if (sink && is_admitted(*sink, level, target, message)) sink->write(level, target, message);
 }
 
 } // namespace base

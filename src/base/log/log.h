@@ -21,6 +21,8 @@ struct LogSink {
     LogLevel most_verbose;
     bool (*wants)(LogLevel, std::string_view target);
     void (*write)(LogLevel, std::string_view target, std::string_view message);
+    /// Null lets all pass that are wanted. Records of one kind are those that the same line of code writes.
+    bool (*admits)(LogLevel, std::string_view target, std::string_view kind) = nullptr;
 };
 
 /// Gives the sink that was installed before. A sink must outlive its time in place; null removes it.
@@ -54,11 +56,17 @@ public:
         at(LogLevel::trace, text, std::forward<Args>(args)...);
     }
 
+    /// For a text that somebody else wrote: no two of them are of one kind unless they are the same.
+    void quote(LogLevel level, std::string_view message) const {
+        if (enabled(level)) write(level, message);
+    }
+
 private:
     friend const LogSink* set_log_sink(const LogSink*);
 
     bool wanted(LogLevel level) const;
     void write(LogLevel level, fmt::string_view text, fmt::format_args args) const;
+    void write(LogLevel level, std::string_view message) const;
 
     static inline std::atomic<LogLevel> most_verbose = LogLevel::off;
     std::string_view target;

@@ -5,6 +5,8 @@
 #include "base/console.h"
 #include "base/environment.h"
 #include "base/log/filter.h"
+#include "base/log/flood_gate.h"
+#include "base/log/line_writer.h"
 
 namespace base {
 namespace {
@@ -18,7 +20,9 @@ struct Logger {
     LogFilter filter{environment_variable("MORVEK_LOG").value_or("")};
     bool colored = colors_are_wanted();
     std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+    FloodGate gate;
     Journal journal;
+    LineWriter terminal{stderr};
 };
 
 Logger& logger() {
@@ -41,20 +45,63 @@ bool wants_record(LogLevel level, std::string_view target) {
     return logger().filter.wants(level, target);
 }
 
+/// A title's text could clear the terminal that shows it, or worse. Line ends and tabs stay.
+std::string without_controls(std::string_view text) {
+    std::string safe;
+    safe.reserve(text.size());
+    for (size_t at = 0; at < text.size(); ++at) {
+        const u8 byte = static_cast<u8>(text[at]),
+                 next = at + 1 < text.size() ? static_cast<u8>(text[at + 1]) : 0;
+        // U+0080 to U+009F take two bytes.
+        const bool is_long = byte == 0xC2 && next >= 0x80 && next < 0xA0;
+        if (is_long || byte == 0x7F || (byte < 0x20 && byte != '\n' && byte != '\t')) {
+            safe += fmt::format("\\x{:02X}", is_long ? next : byte);
+            at += is_long;
+        } else {
+            safe += text[at];
+        }
+    }
+    return safe;
+}
+
 void write_record(LogLevel level, std::string_view target, std::string_view message) {
-    const std::string line = journal().add(log_seconds(), level, target, message);
-    print_line(stderr, logger().colored ? fmt::format("\x1B[{}m{}\x1B[0m", style_of(level), line) : line);
+    std::string line = journal().add(log_seconds(), level, target, without_controls(message));
+    if (logger().colored) line = fmt::format("\x1B[{}m{}\x1B[0m", style_of(level), line);
+    logger().terminal.add(std::move(line));
+}
+
+bool admits_record(LogLevel level, std::string_view target, std::string_view kind) {
+    const f64 now = log_seconds();
+    for (const auto& summary : logger().gate.take_summaries(now))
+        write_record(summary.level, summary.target, fmt::format("... and {} more", grouped(summary.count)));
+    return logger().gate.admits(now, level, target, kind);
 }
 
 } // namespace
 
 void install_logger() {
-    static const LogSink sink{logger().filter.most_verbose(), wants_record, write_record};
-    if (const LogSink* installed = set_log_sink(&sink)) set_log_sink(installed);
+    static const LogSink sink{logger().filter.most_verbose(), wants_record, write_record, admits_record};
+    if (const LogSink* installed = set_log_sink(&sink)) {
+        set_log_sink(installed);
+        return;
+    }
+    std::atexit(flush_log);
 }
 
 Journal& journal() {
     return logger().journal;
+}
+
+void flush_log() {
+    constexpr std::chrono::milliseconds patience{250};
+    logger().journal.flush(patience);
+    logger().terminal.flush(patience);
+}
+
+void log_crash(std::string_view line, std::string (*backtrace)()) {
+    // The file first: nobody may be reading standard error.
+    logger().journal.add_crash(line, backtrace);
+    logger().terminal.write_now(line);
 }
 
 f64 log_seconds() {

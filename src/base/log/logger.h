@@ -13,6 +13,12 @@ void install_logger();
 /// The process's journal. It is never destroyed, so a thread may log, or crash, while the program ends.
 Journal& journal();
 
+/// Waits a moment for the log's file and for standard error. The program's end does so by itself.
+void flush_log();
+
+/// Writes a crash's line after all that waits, and the backtrace to the file alone.
+void log_crash(std::string_view line, std::string (*backtrace)());
+
 /// Since the logger was installed.
 f64 log_seconds();
 

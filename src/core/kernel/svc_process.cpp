@@ -71,7 +71,7 @@ CallResult svc::output_debug_string(const SystemCall& call) {
     std::vector<u8> bytes(std::min(call.r[1], max_debug_string_length));
     call.memory.read_bytes(call.r[0], bytes);
     const std::string text = base::lossy_utf8(base::text_of(bytes));
-    svc_log.info("[guest] {}", text);
+    svc_log.quote(base::LogLevel::info, fmt::format("[guest] {}", text));
     append_line(call.system.svc.debug_output, text);
     return svc_result::success;
 }

@@ -20,6 +20,7 @@ namespace {
 enum ExitCode { success = 0, could_not_start = 1, wrong_command_line = 2 };
 
 void complain(std::string_view message) {
+    base::flush_log();
     base::print_line(stderr, fmt::format("morvek: {}", message));
 }
 

@@ -1,0 +1,61 @@
+#include "base/log/flood_gate.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace base {
+namespace {
+
+constexpr u32 max_passed = 40;
+/// Texts that others write may all differ. Beyond so many, the writers' own limits have to do.
+constexpr size_t max_kinds = 4096;
+/// In seconds.
+constexpr f64 shortest = 1, longest = 64;
+
+} // namespace
+
+bool FloodGate::admits(f64 seconds, LogLevel level, std::string_view target, std::string_view kind) {
+    std::string key;
+    key.reserve(target.size() + kind.size() + 2);
+    key.append(target).append(1, static_cast<char>(level)).append(kind);
+
+    const std::lock_guard lock(mutex);
+    if (kinds.size() >= max_kinds) return true;
+    Kind& one = kinds[std::move(key)];
+    if (one.length == 0) one = {level, std::string(target), seconds + shortest, shortest};
+    if (one.passed < max_passed) {
+        ++one.passed;
+        return true;
+    }
+    ++one.held_back;
+    return false;
+}
+
+std::vector<FloodGate::Summary> FloodGate::take_summaries(f64 seconds) {
+    std::vector<Summary> summaries;
+    const std::lock_guard lock(mutex);
+    if (seconds < next_check) return summaries;
+    next_check = seconds + shortest;
+    for (auto entry = kinds.begin(); entry != kinds.end();) {
+        Kind& kind = entry->second;
+        if (seconds >= kind.until && kind.held_back == 0) {
+            entry = kinds.erase(entry);
+            continue;
+        }
+        if (seconds >= kind.until) {
+            summaries.push_back({kind.level, kind.target, std::exchange(kind.held_back, 0)});
+            kind.length = std::min(2 * kind.length, longest);
+            kind.until = seconds + kind.length;
+        }
+        ++entry;
+    }
+    return summaries;
+}
+
+std::string grouped(u64 number) {
+    std::string text = fmt::to_string(number);
+    for (size_t at = text.size(); at > 3;) text.insert(at -= 3, 1, ',');
+    return text;
+}
+
+} // namespace base

@@ -1,0 +1,56 @@
+// Writes lines on a thread of its own: whoever logs waits neither for a disk nor for a program that has taken
+// our standard error and never reads it.
+#pragma once
+
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+
+#include "base/types.h"
+
+namespace base {
+
+class LineWriter {
+public:
+    /// The stream must outlive it. Beyond `max_bytes` nothing but a crash is written.
+    explicit LineWriter(std::FILE* target, u64 max_bytes = UINT64_MAX);
+    /// Once all is written.
+    ~LineWriter();
+
+    /// What piles up beyond some megabytes is dropped; its count stands where it is missing.
+    void add(std::string line);
+
+    /// Waits until all is written, or for as long as `patience` allows.
+    void flush(std::chrono::milliseconds patience);
+
+    /// After a crash, when the writer's thread may have been the one: on the calling thread, after all that
+    /// waits.
+    void write_now(std::string_view line);
+
+private:
+    using Lines = std::deque<std::string>;
+
+    bool is_idle() const { return waiting.empty() && !writing; }
+    void write(const Lines& lines);
+    void write_out(const std::stop_token& stop);
+
+    std::FILE* const stream;
+    const u64 limit;
+    /// Only the writer's thread counts.
+    u64 written = 0;
+
+    std::timed_mutex mutex;
+    std::condition_variable_any changed;
+    Lines waiting;
+    size_t waiting_bytes = 0;
+    u64 dropped = 0;
+    bool writing = false;
+    /// Last, so that it is joined before the rest goes.
+    std::jthread thread;
+};
+
+} // namespace base
