@@ -1,5 +1,9 @@
 #include "base/file_map.h"
 
+#include <algorithm>
+#include <array>
+#include <atomic>
+
 #ifdef _WIN32
 #include <io.h>
 #include <windows.h>
@@ -29,49 +33,57 @@ Result<const void*> map_view(std::FILE* file, size_t size) {
 
 } // namespace
 
-Result<FileMap> FileMap::open(const std::filesystem::path& path) {
-    // The size comes first: it refuses a pipe or a device, whose opening could wait for ever.
-    std::error_code code;
-    const u64 size = std::filesystem::file_size(path, code);
-    if (code) return Error{code.message()};
-    const auto file = open_file(path, "rb");
-    TRY(file);
-    if (size == 0) return FileMap(nullptr, 0);
-    const auto start = map_view(file->get(), size);
-    TRY(start);
-    return FileMap(*start, size);
-}
+#ifdef _WIN32
+
+// Windows lets nobody cut a mapped file short.
+
+namespace {
+
+void watch(uintptr_t, size_t) {}
+
+} // namespace
 
 void FileMap::Unmapper::operator()(const u8* start) const {
-#ifdef _WIN32
     UnmapViewOfFile(start);
-#else
-    munmap(const_cast<u8*>(start), size);
-#endif
 }
 
-#ifdef _WIN32
-
 bool survive_shrinking_files(const std::function<void()>& read) {
-    // Windows lets nobody cut a mapped file short.
     read();
     return true;
+}
+
+bool take_lost_page() {
+    return false;
 }
 
 #else
 
 namespace {
 
-thread_local volatile sig_atomic_t forgiving = false, page_was_lost = false;
+/// The maps that live, for the signal's handler, which can take no lock. One that finds no place goes
+/// unwatched.
+struct Watched {
+    std::atomic<uintptr_t> start = 0, end = 0;
+};
+std::array<Watched, 512> watched_maps;
+
+std::atomic<bool> lost_page = false;
+thread_local volatile sig_atomic_t lost_page_here = false;
 struct sigaction handler_before {};
+
+bool is_watched(uintptr_t address) {
+    return std::ranges::any_of(watched_maps,
+                               [&](const Watched& map) { return map.start <= address && address < map.end; });
+}
 
 void on_bus_error(int number, siginfo_t* info, void*) {
     constexpr size_t page_size = 4096;
-    auto* const page =
-        reinterpret_cast<void*>(align_down(reinterpret_cast<uintptr_t>(info->si_addr), page_size));
-    if (forgiving && info->si_code == BUS_ADRERR &&
+    const uintptr_t address = align_down(reinterpret_cast<uintptr_t>(info->si_addr), page_size);
+    auto* const page = reinterpret_cast<void*>(address);
+    if (info->si_code == BUS_ADRERR && is_watched(address) &&
         mmap(page, page_size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == page) {
-        page_was_lost = true;
+        lost_page = true;
+        lost_page_here = true;
         return;
     }
     // A faulting instruction runs again after the return, and then meets whoever handled it before.
@@ -88,17 +100,55 @@ void watch_for_bus_errors() {
     if (before.sa_sigaction != on_bus_error) handler_before = before;
 }
 
+void watch(uintptr_t start, size_t size) {
+    watch_for_bus_errors();
+    for (Watched& map : watched_maps) {
+        uintptr_t free = 0;
+        if (!map.start.compare_exchange_strong(free, start)) continue;
+        map.end = start + size;
+        return;
+    }
+}
+
+void stop_watching(uintptr_t start) {
+    const auto map =
+        std::ranges::find(watched_maps, start, [](const Watched& one) { return one.start.load(); });
+    if (map == watched_maps.end()) return;
+    map->end = 0;
+    map->start = 0;
+}
+
 } // namespace
 
+void FileMap::Unmapper::operator()(const u8* start) const {
+    stop_watching(reinterpret_cast<uintptr_t>(start));
+    munmap(const_cast<u8*>(start), size);
+}
+
 bool survive_shrinking_files(const std::function<void()>& read) {
-    watch_for_bus_errors();
-    forgiving = true;
-    page_was_lost = false;
+    lost_page_here = false;
     read();
-    forgiving = false;
-    return !page_was_lost;
+    return !lost_page_here;
+}
+
+bool take_lost_page() {
+    return lost_page.exchange(false);
 }
 
 #endif
+
+Result<FileMap> FileMap::open(const std::filesystem::path& path) {
+    // The size comes first: it refuses a pipe or a device, whose opening could wait for ever.
+    std::error_code code;
+    const u64 size = std::filesystem::file_size(path, code);
+    if (code) return Error{code.message()};
+    const auto file = open_file(path, "rb");
+    TRY(file);
+    if (size == 0) return FileMap(nullptr, 0);
+    const auto start = map_view(file->get(), size);
+    TRY(start);
+    watch(reinterpret_cast<uintptr_t>(*start), size);
+    return FileMap(*start, size);
+}
 
 } // namespace base

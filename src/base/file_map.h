@@ -29,8 +29,11 @@ private:
     std::unique_ptr<const u8, Unmapper> view;
 };
 
-/// Touching a mapped page that its file no longer has ends the program. During `read`, on this thread, such a
-/// page reads as zeros instead, and the answer is false. `read` must not throw.
+/// A mapped page that its file no longer has, since the file was cut short or its disk is gone, reads as
+/// zeros. This tells whether `read` met none on this thread. `read` must not throw.
 bool survive_shrinking_files(const std::function<void()>& read);
+
+/// Whether any thread has met one since this was asked last.
+bool take_lost_page();
 
 } // namespace base

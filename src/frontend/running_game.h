@@ -27,6 +27,9 @@ struct RunningGame {
     /// Gives the input in the player's place.
     std::optional<core::Replay> replay;
 
+    /// The player knows that a file of the game can no longer be read.
+    bool image_loss_told = false;
+
     /// Frames emulated since the boot.
     u64 frame_number = 0;
     /// The emulated frame rate, and the frames counted towards the next one since `fps_since`.

@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
+#include "base/environment.h"
 #include "base/file_map.h"
 #include "base/files.h"
 #include "base/paths.h"
@@ -21,6 +22,19 @@ TEST_CASE("files are written, replaced, listed and mapped under any name") {
     CHECK_FALSE(base::read_file(folder / "missing"));
     CHECK_FALSE(base::read_file(folder.path));
     CHECK_FALSE(base::FileMap::open(folder.path));
+}
+
+TEST_CASE("a mapped page that its file has lost reads as zeros, and whoever reads it can know" *
+          doctest::skip(base::on_windows)) {
+    const TempFolder folder;
+    REQUIRE(base::write_file(folder / "game", std::string(100'000, 'x')));
+    const base::FileMap map = *base::FileMap::open(folder / "game");
+    std::filesystem::resize_file(folder / "game", 8192);
+    CHECK(base::survive_shrinking_files([&] { CHECK(map.bytes()[8191] == 'x'); }));
+    CHECK_FALSE(base::take_lost_page());
+    CHECK(map.bytes()[50'000] == 0);
+    CHECK(base::take_lost_page());
+    CHECK_FALSE(base::survive_shrinking_files([&] { CHECK(map.bytes()[90'000] == 0); }));
 }
 
 TEST_CASE("a write that fails says so and leaves the old file") {

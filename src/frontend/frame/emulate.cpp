@@ -1,6 +1,7 @@
 #include "frontend/frame/emulate.h"
 
 #include "base/environment.h"
+#include "base/file_map.h"
 #include "base/log/log.h"
 #include "core/run_loop.h"
 #include "core/screens.h"
@@ -83,6 +84,8 @@ void emulate_frame(App& app, core::PadInput input) {
     const core::StepOutcome outcome = run_frame(system);
     trace_memory(app.memory_trace, guest_memory(system), game.frame_number);
     if (!lacked_renderer && lacks_renderer(system)) app.ui.message = lost_renderer_notice;
+    if (base::take_lost_page() && !std::exchange(game.image_loss_told, true))
+        app.ui.message = lost_image_notice;
     if (hooked) show_frame_to_hooks(app, system);
     ++game.fps_frames;
     game.fps = take_rate(game.fps_frames, game.fps_since, app.clock.now()).value_or(game.fps);

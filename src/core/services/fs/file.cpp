@@ -1,5 +1,6 @@
 // A session on an open file, which acts as an empty one once it was closed.
 #include "base/bytes.h"
+#include "base/file_map.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "core/gpu_view.h"
@@ -116,7 +117,14 @@ void read_file(System& system, CommandBuffer request) {
     fs_log.trace("fs: file {} read offset 0x{:X} size 0x{:X}", request.target.session_id, offset, size);
 
     const OpenFile* file = file_of(service, request);
-    const u32 count = file ? read_into_guest(system, file->source, offset, size, destination) : 0;
+    u32 count = 0;
+    const bool whole = base::survive_shrinking_files([&] {
+        if (file) count = read_into_guest(system, file->source, offset, size, destination);
+    });
+    if (!whole) {
+        fs_log.error("fs: {} can no longer be read", file->name);
+        return reply_result(request, fs_result::host_failure);
+    }
     reply(request, fs_result::success, {count},
           {mapped_buffer_descriptor(size, memory::permission::write), destination});
     wait_for_medium(system, host_file_of(service, request) ? service.host_busy_until : service.rom_busy_until,
