@@ -52,7 +52,9 @@ void pump_with_watch(std::function<void()> meanwhile) {
         if (event->type != SDL_EVENT_WINDOW_EXPOSED || !slot) return true;
         // The call may expose the window in its turn.
         auto call = std::exchange(slot, nullptr);
+        runs_in_event_watch = true;
         call();
+        runs_in_event_watch = false;
         slot = std::move(call);
         return true;
     };

@@ -33,9 +33,12 @@ constexpr std::pair<SDL_GamepadButton, GamepadButton> buttons[] = {
 };
 
 void set_button(GamepadState& state, GamepadButton button, bool down, Events& events) {
-    if (state.holds(button) == down) return;
-    state.buttons ^= GamepadState::bit_of(button);
-    if (down) events.push_back(GamepadButtonPressed{button});
+    const u32 bit = GamepadState::bit_of(button);
+    if (((state.buttons & bit) != 0) == down) return;
+    state.buttons ^= bit;
+    if (!down) return;
+    state.tapped |= bit;
+    events.push_back(GamepadButtonPressed{button});
 }
 
 void on_button(GamepadState& state, const SDL_GamepadButtonEvent& event, Events& events) {
@@ -116,6 +119,8 @@ base::Result<GamepadHub> GamepadHub::start() {
 }
 
 std::vector<GamepadEvent> GamepadHub::poll() {
+    if (runs_in_event_watch) return {};
+    for (GamepadState& state : devices->states) state.tapped = 0;
     if (const auto held = try_hold_subsystems()) SDL_UpdateGamepads();
     Events events;
     SDL_Event event;

@@ -21,10 +21,12 @@ struct StickPosition {
 struct GamepadState {
     /// One bit for each `GamepadButton`.
     u32 buttons = 0;
+    /// Those that were pressed since the last poll but one, and may be up again.
+    u32 tapped = 0;
     StickPosition left_stick, right_stick;
 
     static constexpr u32 bit_of(GamepadButton button) { return 1u << static_cast<u32>(button); }
-    bool holds(GamepadButton button) const { return (buttons & bit_of(button)) != 0; }
+    bool holds(GamepadButton button) const { return ((buttons | tapped) & bit_of(button)) != 0; }
 };
 
 struct GamepadConnected {
@@ -40,7 +42,8 @@ class GamepadHub {
 public:
     static base::Result<GamepadHub> start();
 
-    /// Brings `states` up to date, and says what has happened since the last call.
+    /// Brings `states` up to date, and says what has happened since the last call. Does nothing while the
+    /// user drags the window on Windows.
     std::vector<GamepadEvent> poll();
 
     /// In the order in which they were connected.

@@ -31,6 +31,10 @@ private:
 /// holds this meanwhile, and leaves it for the next frame when it is false: cameras take long to start.
 std::unique_lock<std::recursive_mutex> try_hold_subsystems();
 
+/// While a frame runs inside an event watch, SDL holds a lock that the gamepads' own thread also wants:
+/// whoever asked for the gamepads now would wait for ever. Main thread only.
+inline bool runs_in_event_watch = false;
+
 /// SDL has one queue for all events. The gamepads take this range out of it, the event loop all others.
 inline constexpr u32 first_gamepad_event = SDL_EVENT_JOYSTICK_AXIS_MOTION;
 inline constexpr u32 last_gamepad_event = SDL_EVENT_FINGER_DOWN - 1;
