@@ -7,6 +7,7 @@
 
 #include <shellapi.h>
 #else
+#include <sys/stat.h>
 #include <unistd.h>
 #endif
 
@@ -39,6 +40,10 @@ std::vector<std::string> program_arguments(int, char**) {
     return arguments;
 }
 
+bool nobody_reads_errors() {
+    return GetFileType(GetStdHandle(STD_ERROR_HANDLE)) == FILE_TYPE_UNKNOWN;
+}
+
 bool output_is_terminal() {
     DWORD mode = 0;
     return GetConsoleMode(GetStdHandle(STD_OUTPUT_HANDLE), &mode);
@@ -62,6 +67,13 @@ void set_environment_variable(const std::string& name, const std::optional<std::
 
 std::vector<std::string> program_arguments(int argc, char** argv) {
     return {argv + (argc > 0), argv + argc};
+}
+
+bool nobody_reads_errors() {
+    // A desktop gives its programs the journal's socket, or nothing.
+    struct stat stream {};
+    if (fstat(STDERR_FILENO, &stream) != 0) return true;
+    return S_ISSOCK(stream.st_mode) || (S_ISCHR(stream.st_mode) && !isatty(STDERR_FILENO));
 }
 
 bool output_is_terminal() {

@@ -25,6 +25,9 @@ void set_environment_variable(const std::string& name, const std::optional<std::
 /// The arguments of `main` after the program's name.
 std::vector<std::string> program_arguments(int argc, char** argv);
 
+/// Whether standard error leads nowhere, as for a program that was started by a click.
+bool nobody_reads_errors();
+
 /// Whether standard output goes to a person's screen, not to a file or a pipe.
 bool output_is_terminal();
 

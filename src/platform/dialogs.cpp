@@ -25,6 +25,10 @@ void on_answer(void* context, const char* const* paths, int) {
 
 } // namespace
 
+void show_error_box(const std::string& text) {
+    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, "Morvek", text.c_str(), nullptr);
+}
+
 base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request) {
     auto dialog = std::make_unique<OpenDialog>();
     const base::Channel<Picked> answers = dialog->answers;

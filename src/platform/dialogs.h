@@ -26,6 +26,9 @@ struct PickerRequest {
 /// No path when the user cancelled; an error where the desktop has no such dialog.
 using Picked = base::Result<std::optional<std::filesystem::path>>;
 
+/// For a program that cannot start: waits until the user has seen it.
+void show_error_box(const std::string& text);
+
 /// Returns at once. The one answer comes over the channel, while the window's events are polled.
 base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request);
 

@@ -1,6 +1,7 @@
 #include "frontend/start/run.h"
 
 #include "base/console.h"
+#include "base/environment.h"
 #include "base/log/crash.h"
 #include "base/log/logger.h"
 #include "base/machine.h"
@@ -12,10 +13,13 @@
 #include "frontend/start/identity.h"
 #include "frontend/start/usage.h"
 #include "frontend/start/windowed.h"
+#include "platform/dialogs.h"
 
 namespace frontend {
 
 namespace {
+
+constexpr base::Log logger{"morvek"};
 
 enum ExitCode { success = 0, could_not_start = 1, wrong_command_line = 2 };
 
@@ -63,7 +67,9 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
 
     const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
     if (ran) return success;
+    logger.error("{}", ran.error().message);
     complain(ran.error().message);
+    if (!app.args.headless && base::nobody_reads_errors()) platform::show_error_box(ran.error().message);
     return could_not_start;
 }
 
