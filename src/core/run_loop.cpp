@@ -156,7 +156,6 @@ bool run_translated(System& system, std::optional<u64> limit) {
         run = run_recompiled(*recompiled.registry, system, *budget, limit);
     system.clocks.recompiled_instructions += run.instructions - run.interpreted;
     system.clocks.interpreted_instructions += run.interpreted;
-    if (run.deadline && system.cpu.cycles >= *run.deadline) system.kernel.reschedule_requested = true;
 
     if (run.stalled) return false;
     reset_idle_watch(system, system.cpu.cycles);

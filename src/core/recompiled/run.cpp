@@ -127,8 +127,7 @@ RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const E
     return {.instructions = link.instructions + used,
             .interpreted = link.interpreted,
             .event = link.event,
-            .stalled = stalled,
-            .deadline = link.deadline};
+            .stalled = stalled};
 }
 
 void note_fallback(System& system, u32 key) {

@@ -22,8 +22,6 @@ struct RecompiledOutcome {
     /// Nothing has run since the start or the last system call, as when a block is longer than the budget:
     /// the next instruction is the interpreter's.
     bool stalled = false;
-    /// The budget's, or the one that holds after the calls that were answered.
-    std::optional<u64> deadline;
 };
 
 /// The current thread runs from r15, with the GPU watching memory. Another may be current afterwards.

@@ -216,7 +216,6 @@ void dispatch_in_place(const Call& call) {
     contract::Context& context = call.context;
     store_registers(context, system.cpu);
     system.cpu.cycles = call.now;
-    if (link.deadline && call.now >= *link.deadline) system.kernel.reschedule_requested = true;
     reset_idle_watch(system, call.now);
 
     const std::optional<ThreadSlot> caller = system.kernel.current;
@@ -231,7 +230,6 @@ void dispatch_in_place(const Call& call) {
         count_answer(link);
     } else {
         restart_budget(link, context, 0);
-        link.deadline.reset();
         link.stop = true;
         context.exit = contract::EXIT_UNWIND;
     }
