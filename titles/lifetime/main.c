@@ -156,6 +156,8 @@ static void play_scene(PixelFormat format) {
     for (u32 frame = 0; frame < SOUND_FRAMES; ++frame) sound_frame();
     wait_for_input();
     print("scene %u\n", ++scene);
+    // Whoever reads the line at the frame's end finds its picture.
+    gsp_wait_vblank();
 }
 
 /// A file on the SD card tells the second life from the first.
