@@ -148,8 +148,8 @@ TEST_CASE("the signs of the console's buttons are discs with a letter cut out") 
     }
     CHECK(shapes.size() == 6);
     CHECK(title.shape(u'\uE020') != title.shape(u'\uE024'));
-    title.keep_line("font_signs", u"Hold \uE000 to host, press \uE001 \uE002 \uE003 \uE004 \uE005 to scan "
-                                  u"\uE008\uE009\uE00C\uE00D\uE00E\uE020\uE027");
+    title.keep_line("font_signs", u"Hold \uE000\uE001\uE002\uE003\uE004\uE005"
+                                  u"\uE008\uE009\uE00C\uE00D\uE00E\uE020\uE021\uE027");
 }
 
 TEST_CASE("each character comes from the first font that has it") {
