@@ -149,6 +149,7 @@ void link_executable(CroImage& module, const CroImage& executable) {
     for (const u32 entry : module.entries(fs::cro::static_symbols)) {
         const Symbol place = resolve_tag(module, bus_read32(module.memory, entry));
         u32 batch = bus_read32(module.memory, entry + fs::cro::static_batch_at);
+        // Counted from the module's beginning, or from the table's.
         if (batch < patches) batch += patches;
         if (place) apply_relocation_batch(module, executable, module.base + batch, *place, true);
     }
