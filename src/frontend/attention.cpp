@@ -23,7 +23,6 @@ void clear_attention(App& app) {
     app.ui.menu_open = false;
     app.ui.keyboard.reset();
     app.chat.chat_open = false;
-    app.pacing.paused = false;
     release_gui_focus(app);
     release_all_input(app.held);
 }

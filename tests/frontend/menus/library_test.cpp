@@ -51,6 +51,7 @@ TEST_CASE_FIXTURE(Clicking, "from the first start to a running game and back, wi
     put_file(folder / "games/marks.cxi", "no game any more");
     click("▶ Play");
     CHECK(shows(app.ui.message.value()));
+    run_frames(40);
     press(Key::Enter);
     CHECK_FALSE(app.ui.message);
 
