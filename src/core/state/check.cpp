@@ -114,10 +114,9 @@ base::Result<void> check_values(const MachineState& state, const memory::Physica
 /// Whether every file and archive has its place on this computer.
 bool open_files_here(const System& system, MachineState& state) {
     FsService& service = state.parts.fs;
-    const OpenImages images = open_images(system.title);
     for (SavedOpenFile& saved : state.open_files) {
         const u32 key = saved.key;
-        auto file = restore_open_file(std::move(saved), images);
+        auto file = restore_open_file(std::move(saved), system.title);
         if (!file) return false;
         service.files.insert_or_assign(key, std::move(*file));
     }

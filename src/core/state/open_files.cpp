@@ -2,14 +2,36 @@
 
 #include <algorithm>
 
+#include "base/sha.h"
+#include "base/text.h"
 #include "core/loader/loader.h"
+#include "core/services/fs/rom_archives.h"
+#include "core/services/fs/sessions.h"
 
 namespace core {
 
 namespace {
 
-template <class Entry, class Part>
-std::optional<u32> position_of(const std::vector<Entry>& list, Part Entry::*part, const Part& wanted) {
+/// In both lists the game comes first, then its update, then its add-on content.
+struct OpenImages {
+    std::vector<std::shared_ptr<const fs::RomImage>> images;
+    std::vector<file_source::Layered> overlays;
+};
+
+OpenImages open_images(const LoadedTitle& title) {
+    OpenImages open;
+    const auto add = [&](const fs::Ncch& partition) {
+        open.images.push_back(partition.image);
+        if (partition.overlay) open.overlays.push_back({partition.overlay, partition.image});
+    };
+    if (title.game) add(*title.game);
+    if (title.game && title.game->update) add(*title.game->update);
+    for (const DlcTitle& dlc : title.dlc) open.images.push_back(dlc.image);
+    return open;
+}
+
+template <class Entry, class Part, class Projection = std::identity>
+std::optional<u32> position_of(const std::vector<Entry>& list, const Part& wanted, Projection part = {}) {
     const auto found = std::ranges::find(list, wanted, part);
     return found == list.end() ? std::nullopt : std::optional(static_cast<u32>(found - list.begin()));
 }
@@ -18,78 +40,114 @@ struct SourceSaver {
     using Saved = std::optional<SavedFileSource>;
 
     Saved operator()(const file_source::ImageRange& range) const {
-        const auto image = position_of(open.images, &OpenImages::Image::image, range.image);
+        const auto image = position_of(open.images, range.image);
         return image ? Saved(saved_source::ImageRange{*image, range.start, range.size}) : std::nullopt;
     }
     Saved operator()(const file_source::HostFile& host) const { return saved_source::HostFile{host.path}; }
     Saved operator()(const file_source::Owned& owned) const { return saved_source::OwnedBytes{owned.bytes}; }
     Saved operator()(const file_source::Layered& layered) const {
-        const auto overlay = position_of(open.overlays, &file_source::Layered::overlay, layered.overlay);
-        const auto image = position_of(open.images, &OpenImages::Image::image, layered.image);
+        const auto overlay = position_of(open.overlays, layered.overlay, &file_source::Layered::overlay);
+        const auto image = position_of(open.images, layered.image);
         return overlay && image ? Saved(saved_source::OverlayFile{*overlay, *image}) : std::nullopt;
     }
 
     const OpenImages& open;
 };
 
+/// Behind a space, the saved name tells what the format has no place for: the tables of a layered RomFS, or
+/// which add-on title it is. Older states say neither.
+struct MarkedName {
+    std::string_view name, mark;
+
+    explicit MarkedName(std::string_view saved) : name(saved.substr(0, saved.find(' '))) {
+        mark = saved.substr(std::min(name.size() + 1, saved.size()));
+    }
+};
+
+std::string mark_of(const FileSource& source, const LoadedTitle& title) {
+    if (const auto* layered = std::get_if<file_source::Layered>(&source))
+        return base::digest_text(base::sha256(layered->overlay->metadata));
+    const auto* range = std::get_if<file_source::ImageRange>(&source);
+    for (const DlcTitle& dlc : title.dlc)
+        if (range && range->image == dlc.image) return fmt::format("{:016X}", dlc.cia.title_id);
+    return {};
+}
+
+/// Finds a file of the title's by its name: an update, a mod or another container may have moved it since.
 struct SourceRestorer {
     using Restored = std::optional<FileSource>;
 
-    Restored operator()(saved_source::ImageRange range) const {
-        const auto image = image_at(range.image);
-        return image ? Restored(file_source::ImageRange{image, range.offset, range.length}) : std::nullopt;
-    }
+    Restored operator()(saved_source::ImageRange range) const { return find(saved.name, range.length); }
     Restored operator()(saved_source::HostFile& host) const {
         return file_source::HostFile{std::move(host.path)};
     }
     Restored operator()(saved_source::OwnedBytes& owned) const {
         return file_source::Owned{std::move(owned.bytes)};
     }
-    Restored operator()(saved_source::OverlayFile file) const {
-        if (file.overlay >= open.overlays.size()) return std::nullopt;
-        const file_source::Layered& layered = open.overlays[file.overlay];
-        return layered.image == image_at(file.image) ? Restored(layered) : std::nullopt;
+    Restored operator()(saved_source::OverlayFile) const {
+        for (FileSource& source : rom_files_named(title, saved.name))
+            if (std::holds_alternative<file_source::Layered>(source) && is_marked(source)) return source;
+        return std::nullopt;
     }
 
-    std::shared_ptr<const fs::RomImage> image_at(u32 position) const {
-        const bool is_there =
-            position < open.images.size() && name.starts_with(open.images[position].name_prefix);
-        return is_there ? open.images[position].image : nullptr;
+    bool is_marked(const FileSource& source) const {
+        return saved.mark.empty() || saved.mark == mark_of(source, title);
     }
 
-    const OpenImages& open;
-    std::string_view name;
+    Restored find(std::string_view name, u64 size) const {
+        const size_t part = name.rfind('#');
+        if (part == name.npos) {
+            for (FileSource& source : rom_files_named(title, name))
+                if (std::holds_alternative<file_source::ImageRange>(source) && size_of(source) == size &&
+                    is_marked(source))
+                    return source;
+            return std::nullopt;
+        }
+        const auto numbers = base::split(name.substr(part + 1), '/');
+        const auto start = base::parse_integer<u64>(numbers.front());
+        const auto whole_size = base::parse_integer<u64>(numbers.back());
+        if (!start || !whole_size || *start > *whole_size || size > *whole_size - *start) return std::nullopt;
+        const Restored whole = find_whole(name.substr(0, part), *whole_size);
+        return whole ? Restored(part_in_image(*whole, *start, size)) : std::nullopt;
+    }
+
+    /// Also one that a mod lies over.
+    Restored find_whole(std::string_view name, u64 size) const {
+        if (auto in_image = find(name, size)) return in_image;
+        for (FileSource& source : rom_files_named(title, name))
+            if (size_of(source) == size) return source;
+        return std::nullopt;
+    }
+
+    const LoadedTitle& title;
+    const MarkedName saved;
 };
 
 } // namespace
 
-OpenImages open_images(const LoadedTitle& title) {
-    OpenImages open;
-    const auto add = [&](const fs::Ncch& partition, std::string_view name_prefix) {
-        open.images.push_back({partition.image, name_prefix});
-        if (partition.overlay) open.overlays.push_back({partition.overlay, partition.image});
-    };
-    if (title.game) add(*title.game, "romfs:/");
-    if (title.game && title.game->update) add(*title.game->update, "patch:/");
-    for (const DlcTitle& dlc : title.dlc) open.images.push_back({dlc.image, "dlc:/"});
-    return open;
-}
-
 base::Result<std::vector<SavedOpenFile>> snapshot_open_files(const FsService& service,
-                                                             const OpenImages& open) {
+                                                             const LoadedTitle& title) {
+    const OpenImages open = open_images(title);
     std::vector<SavedOpenFile> saved;
     for (const auto& [key, file] : service.files) {
         auto source = std::visit(SourceSaver{open}, file.source);
         if (!source) return base::fail("the open file {} reads from no image of the game's", file.name);
-        saved.push_back({key, file.name, std::move(*source)});
+        const std::string mark = mark_of(file.source, title);
+        saved.push_back(
+            {key, mark.empty() ? file.name : fmt::format("{} {}", file.name, mark), std::move(*source)});
     }
     return saved;
 }
 
-std::optional<OpenFile> restore_open_file(SavedOpenFile saved, const OpenImages& open) {
-    auto source = std::visit(SourceRestorer{open, saved.name}, saved.source);
+std::optional<OpenFile> restore_open_file(SavedOpenFile saved, const LoadedTitle& title) {
+    constexpr size_t max_name_length = 512;
+    const bool is_in_image = std::holds_alternative<saved_source::ImageRange>(saved.source) ||
+                             std::holds_alternative<saved_source::OverlayFile>(saved.source);
+    if (is_in_image && saved.name.size() > max_name_length) return std::nullopt;
+    const SourceRestorer restorer{title, MarkedName(saved.name)};
+    auto source = std::visit(restorer, saved.source);
     if (!source) return std::nullopt;
-    return OpenFile{std::move(saved.name), std::move(*source)};
+    return OpenFile{is_in_image ? std::string(restorer.saved.name) : saved.name, std::move(*source)};
 }
 
 } // namespace core

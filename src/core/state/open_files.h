@@ -1,5 +1,5 @@
-// The files that a title has open, in a form that means the same in another process: the title's images are
-// named by their positions in a list that every boot makes alike.
+// The files that a title has open, in a form that means the same in another process. Those of the title
+// itself are found again by their names, wherever their image has them by then.
 #pragma once
 
 #include "base/result.h"
@@ -39,24 +39,12 @@ struct SavedOpenFile {
     SavedFileSource source;
 };
 
-/// In both lists the game comes first, then its update, then its add-on content.
-struct OpenImages {
-    struct Image {
-        std::shared_ptr<const fs::RomImage> image;
-        /// How the names of its files begin. The same position is another image once an update comes or goes.
-        std::string_view name_prefix;
-    };
-
-    std::vector<Image> images;
-    std::vector<file_source::Layered> overlays;
-};
-
-OpenImages open_images(const LoadedTitle& title);
-
+/// Fails for a file that reads from no image of the title's.
 base::Result<std::vector<SavedOpenFile>> snapshot_open_files(const FsService& service,
-                                                             const OpenImages& open);
+                                                             const LoadedTitle& title);
 
-/// Nothing when the title lacks the file's image or overlay. A host file's path is still the saved one.
-std::optional<OpenFile> restore_open_file(SavedOpenFile saved, const OpenImages& open);
+/// Nothing when the title has no such file any more, or another in its place. A host file's path is still the
+/// saved one.
+std::optional<OpenFile> restore_open_file(SavedOpenFile saved, const LoadedTitle& title);
 
 } // namespace core

@@ -40,16 +40,6 @@ const HostFile* host_file_of(const FsService& service, CommandBuffer request) {
     return file ? std::get_if<HostFile>(&file->source) : nullptr;
 }
 
-u64 size_of(const FileSource& source) {
-    return std::visit(overloaded{
-                          [](const file_source::ImageRange& range) { return range.size; },
-                          [](const HostFile& host) { return base::size_of_file(host.path).value_or(0); },
-                          [](const Owned& owned) { return u64{owned.bytes.size()}; },
-                          [](const Layered& layered) { return layered.overlay->size; },
-                      },
-                      source);
-}
-
 /// Carries `size` bytes, which the file has by its own account, to the title. Each call gives the count.
 struct Transfer {
     u32 operator()(const file_source::ImageRange& range) const {
@@ -154,24 +144,10 @@ void write_file(System& system, CommandBuffer request) {
           {mapped_buffer_descriptor(size, memory::permission::read), source});
 }
 
-/// The same part of the title's image, where a mod has left it as it was.
-std::optional<ImageRange> unchanged_part(const Layered& layered, u64 start, u64 size) {
-    for (const fs::RomFsExtent& extent : layered.overlay->extents) {
-        const auto* slice = std::get_if<fs::RomFsImageSlice>(&extent.source);
-        if (slice && start >= extent.offset && start - extent.offset + size <= extent.length)
-            return ImageRange{layered.image, slice->offset + (start - extent.offset), size};
-    }
-    return std::nullopt;
-}
-
 /// `size` bytes, which the file has by its own account, as a file of their own. Only those of the title's
 /// image stay where they are.
 FsOutcome<FileSource> part_of(const FileSource& source, u64 start, u64 size) {
-    if (const auto* range = std::get_if<ImageRange>(&source))
-        return ImageRange{range->image, fs::saturating_add(range->start, start), size};
-    if (const auto* layered = std::get_if<Layered>(&source))
-        if (auto range = unchanged_part(*layered, start, size)) return std::move(*range);
-
+    if (auto range = part_in_image(source, start, size)) return std::move(*range);
     if (size > max_part_size) return fs_result::host_failure;
     Owned part{std::vector<u8>(size)};
     std::visit(
@@ -192,7 +168,7 @@ void open_part(System& system, CommandBuffer request) {
     const u64 length = size_of(file->source), start = std::min(request.wide(1), length);
     auto part = part_of(file->source, start, std::min(request.wide(3), length - start));
     if (!part) return reply_result(request, part.error());
-    const u32 id = register_open_file(system.fs, {file->name, std::move(*part)});
+    const u32 id = register_open_file(system.fs, {name_of_part(file->name, start, length), std::move(*part)});
     reply_handle(request, new_file_session(system.kernel, id));
 }
 
@@ -237,6 +213,33 @@ constexpr Command commands[] = {
 // clang-format on
 
 } // namespace
+
+u64 size_of(const FileSource& source) {
+    return std::visit(overloaded{
+                          [](const ImageRange& range) { return range.size; },
+                          [](const HostFile& host) { return base::size_of_file(host.path).value_or(0); },
+                          [](const Owned& owned) { return u64{owned.bytes.size()}; },
+                          [](const Layered& layered) { return layered.overlay->size; },
+                      },
+                      source);
+}
+
+std::optional<ImageRange> part_in_image(const FileSource& source, u64 start, u64 size) {
+    if (const auto* range = std::get_if<ImageRange>(&source))
+        return ImageRange{range->image, fs::saturating_add(range->start, start), size};
+    const auto* layered = std::get_if<Layered>(&source);
+    if (!layered) return std::nullopt;
+    for (const fs::RomFsExtent& extent : layered->overlay->extents) {
+        const auto* slice = std::get_if<fs::RomFsImageSlice>(&extent.source);
+        if (slice && start >= extent.offset && start - extent.offset + size <= extent.length)
+            return ImageRange{layered->image, slice->offset + (start - extent.offset), size};
+    }
+    return std::nullopt;
+}
+
+std::string name_of_part(std::string_view whole, u64 start, u64 whole_size) {
+    return fmt::format("{}#{}/{}", whole, start, whole_size);
+}
 
 bool fs_file_handle(System& system, CommandBuffer request, u32 header) {
     if (fs_log.enabled(base::LogLevel::trace)) {

@@ -1,5 +1,6 @@
 #include "core/services/fs/rom_archives.h"
 
+#include "base/text.h"
 #include "core/services/fs/log.h"
 #include "core/services/fs/system_archives.h"
 
@@ -8,6 +9,8 @@
 namespace core {
 
 namespace {
+
+constexpr std::string_view dlc_prefix = "dlc:/";
 
 /// The part of a title that a path names.
 enum class SelfNcchPath : u32 { romfs = 0, code = 1, exefs = 2, update_romfs = 5 };
@@ -107,7 +110,7 @@ std::optional<OpenFile> open_dlc_content(const DlcTitle& dlc, u16 content, SelfN
         return std::nullopt;
     }
     fs_log.debug("fs: opened DLC {:016X} content {}, {} KiB", id, content, romfs->size >> 10);
-    return OpenFile{fmt::format("dlc:/{}", content),
+    return OpenFile{fmt::format("{}{}", dlc_prefix, content),
                     file_source::ImageRange{dlc.image, romfs->offset, romfs->size}};
 }
 
@@ -154,6 +157,19 @@ std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& arch
         return open_ncch_file(system, archive.ncch_path.value_or(NcchPath{}), path);
     fs_log.warn("fs: unknown archive 0x{:08X}", static_cast<u32>(archive.id));
     return std::nullopt;
+}
+
+std::vector<FileSource> rom_files_named(const LoadedTitle& title, std::string_view name) {
+    std::vector<FileSource> sources;
+    const auto add = [&](std::optional<OpenFile> file) {
+        if (file && file->name == name) sources.push_back(std::move(file->source));
+    };
+    if (title.game) add(open_romfs(*title.game, "romfs:/"));
+    if (title.game && title.game->update) add(open_romfs(*title.game->update, "patch:/"));
+    const auto content = base::parse_integer<u16>(name.substr(std::min(dlc_prefix.size(), name.size())));
+    if (name.starts_with(dlc_prefix) && content)
+        for (const DlcTitle& dlc : title.dlc) add(open_dlc_content(dlc, *content, SelfNcchPath::romfs));
+    return sources;
 }
 
 } // namespace core

@@ -15,6 +15,14 @@ inline constexpr std::string_view directory_session_name = "FSDirectory";
 u32 register_open_file(FsService& service, OpenFile file);
 u32 register_open_file(FsService& service, DirectoryListing listing);
 
+u64 size_of(const FileSource& source);
+
+/// Where in the title's image a part of the file lies; with a mod, only if that has left it as it was.
+std::optional<file_source::ImageRange> part_in_image(const FileSource& source, u64 start, u64 size);
+
+/// "romfs:/#16/4096" is what begins at 16 in the 4,096 bytes of "romfs:/".
+std::string name_of_part(std::string_view whole, u64 start, u64 whole_size);
+
 Handle new_file_session(Kernel& kernel, u32 file_id);
 Handle new_directory_session(Kernel& kernel, u32 directory_id);
 
