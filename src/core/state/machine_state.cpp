@@ -2,6 +2,7 @@
 
 #include "core/gpu_view.h"
 #include "core/room/client.h"
+#include "core/services/wireless/loaded_state.h"
 
 #include "core/system.h"
 
@@ -73,7 +74,7 @@ void restore_run_state(System& system, RunState& run) {
 base::Result<std::vector<u8>> capture_machine_state(System& system) {
     write_back_drawn(system, 0, UINT32_MAX);
 
-    auto open_files = snapshot_open_files(system.fs, open_images(system.title));
+    auto open_files = snapshot_open_files(system.fs, system.title);
     TRY(open_files);
     return encode_machine_state(MachineStateView{.parts = system,
                                                  .open_files = std::move(*open_files),
@@ -83,8 +84,10 @@ base::Result<std::vector<u8>> capture_machine_state(System& system) {
 }
 
 void restore_machine_state(System& system, MachineState state) {
+    const FormerNetwork network = former_network(system);
     restore_memory_map(system.memory, std::move(state.memory_map));
     restore_parts(system, state.parts);
+    settle_loaded_network(system, network);
     update_host_sources(system);
     // The consoles that the state plays with may have left the room since.
     if (system.room_link) link_repeat_members(*system.room_link);
