@@ -33,6 +33,20 @@ TEST_CASE("a cheat file is read leniently and written back in one form") {
     }
 }
 
+TEST_CASE("switching a cheat changes its mark, and no other byte of the file") {
+    const std::string before =
+        "; from the net\r\n[Heading alone]\r\n[Vie \xE9ternelle]\r\n00200004 00000063\r\n\r\n[Last]\n1";
+    REQUIRE(parse_cheat_text(before).size() == 3);
+    const std::string on = mark_cheat(before, 1, true);
+    CHECK(on == "; from the net\r\n[Heading alone]\r\n[Vie \xE9ternelle]\r\n*verev_enabled\r\n00200004 "
+                "00000063\r\n\r\n[Last]\n1");
+    CHECK(parse_cheat_text(on)[1].enabled);
+    CHECK(mark_cheat(on, 1, true) == on);
+    CHECK(mark_cheat(on, 1, false) == before);
+    CHECK(parse_cheat_text(mark_cheat(before, 0, true))[0].enabled);
+    CHECK(mark_cheat(before, 9, true) == before);
+}
+
 TEST_CASE("enhancements are offered to their title and build alone") {
     constexpr std::string_view text =
         "# = 1\r\n= 00Ab Ours\r\nlost\r\nA | rev0 | Ann | Fast | more\r\n a1 \r\n"

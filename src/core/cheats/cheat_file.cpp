@@ -1,5 +1,8 @@
 #include "core/cheats/cheat_file.h"
 
+#include <algorithm>
+
+#include "base/bytes.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -9,6 +12,25 @@ namespace {
 
 /// Players' files hold it in this spelling.
 constexpr std::string_view enabled_mark = "*verev_enabled";
+
+/// As the reader sees it.
+std::string meaning_of(std::string_view raw_line) {
+    std::string line = base::lossy_utf8(raw_line);
+    std::erase(line, '\0');
+    return std::string(base::trim(line));
+}
+
+struct Section {
+    /// With their ends.
+    std::vector<std::string_view> lines;
+
+    bool has_code() const {
+        return std::ranges::any_of(lines, [](std::string_view raw) {
+            const std::string line = meaning_of(raw);
+            return !line.empty() && !is_cheat_note(line) && !is_cheat_header(line);
+        });
+    }
+};
 
 std::string name_in_header(std::string_view header) {
     const std::u32string characters = base::to_code_points(header);
@@ -62,6 +84,32 @@ std::string format_cheat_text(std::span<const Cheat> cheats) {
     return text;
 }
 
+std::string mark_cheat(std::string_view text, size_t place, bool enabled) {
+    // From a header to the next one. What stands before the first is a cheat without a name.
+    std::vector<Section> sections(1);
+    for (size_t start = 0; start < text.size();) {
+        const size_t end = std::min(text.find('\n', start), text.size() - 1) + 1;
+        const std::string_view line = text.substr(start, end - start);
+        if (is_cheat_header(meaning_of(line))) sections.emplace_back();
+        sections.back().lines.push_back(line);
+        start = end;
+    }
+
+    std::string marked;
+    for (const Section& section : sections) {
+        const bool is_wanted = section.has_code() && place-- == 0;
+        const bool has_header = !section.lines.empty() && is_cheat_header(meaning_of(section.lines.front()));
+        if (is_wanted && enabled && !has_header) marked += fmt::format("{}\n", enabled_mark);
+        for (const std::string_view& line : section.lines) {
+            if (is_wanted && meaning_of(line) == enabled_mark) continue;
+            marked += line;
+            if (!is_wanted || !enabled || !has_header || &line != &section.lines.front()) continue;
+            marked += fmt::format("{}{}", enabled_mark, line.ends_with("\r\n") ? "\r\n" : "\n");
+        }
+    }
+    return marked;
+}
+
 std::filesystem::path cheat_file_path(const std::filesystem::path& data_dir, u64 program_id) {
     return data_dir / "cheats" / fmt::format("{:016X}.txt", program_id);
 }
@@ -70,10 +118,18 @@ std::vector<Cheat> load_cheat_file(const std::filesystem::path& path) {
     return parse_cheat_text(base::read_text_file(path).value_or({}));
 }
 
-base::Result<void> save_cheat_file(const std::filesystem::path& path, std::span<const Cheat> cheats) {
+base::Result<std::string> change_cheat_file(const std::filesystem::path& path,
+                                            const std::function<std::string(std::string_view)>& change) {
+    std::string before;
+    if (base::path_exists(path)) {
+        auto text = base::read_text_file(path);
+        TRY(text);
+        before = std::move(*text);
+    }
+    std::string after = change(before);
     TRY(base::create_folders(path.parent_path()));
-    const std::string text = format_cheat_text(cheats);
-    return base::replace_file(path, {reinterpret_cast<const u8*>(text.data()), text.size()});
+    TRY(base::replace_file(path, base::bytes_of(after)));
+    return after;
 }
 
 } // namespace core

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <span>
 
 #include "base/result.h"
@@ -20,6 +21,10 @@ std::vector<Cheat> parse_cheat_text(std::string_view text);
 /// Leaves the enhancements out.
 std::string format_cheat_text(std::span<const Cheat> cheats);
 
+/// The text with a mark put in or taken out, and all else as it was, down to what no cheat came from. `place`
+/// counts the cheats that `parse_cheat_text` finds in it.
+std::string mark_cheat(std::string_view text, size_t place, bool enabled);
+
 /// Whether a trimmed line would be read back as a header, or as a note, rather than as a code line.
 bool is_cheat_header(std::string_view line);
 bool is_cheat_note(std::string_view line);
@@ -29,7 +34,10 @@ std::filesystem::path cheat_file_path(const std::filesystem::path& data_dir, u64
 /// Empty when the file cannot be read.
 std::vector<Cheat> load_cheat_file(const std::filesystem::path& path);
 
-/// Makes the folder too. After a failure the old file is whole.
-base::Result<void> save_cheat_file(const std::filesystem::path& path, std::span<const Cheat> cheats);
+/// Gives `change` the file's present text, which is empty without a file, and writes what it makes of that.
+/// Nothing is written when the file cannot be read; after a failure the old one is whole. Makes the folder
+/// too.
+base::Result<std::string> change_cheat_file(const std::filesystem::path& path,
+                                            const std::function<std::string(std::string_view)>& change);
 
 } // namespace core

@@ -20,11 +20,43 @@ std::optional<std::filesystem::path> cheat_file_of(const App& app) {
     return core::cheat_file_path(*app.data_dir, *program_id);
 }
 
-void save_cheats(App& app) {
+/// The players' cheats as the file has them now, and the enhancements as they are.
+void take_cheats(App& app, std::vector<core::Cheat> players) {
+    std::vector<core::Cheat>& cheats = cheats_of(*app.game->system);
+    for (core::Cheat& old : std::exchange(cheats, std::move(players)))
+        if (old.is_enhancement) cheats.push_back(std::move(old));
+}
+
+/// Makes one change to the file, whatever else has happened to it since it was read.
+void change_cheats(App& app, const std::function<std::string(std::string_view)>& change) {
     const auto path = cheat_file_of(app);
     if (!path) return;
-    if (const auto saved = core::save_cheat_file(*path, cheats_of(*app.game->system)); !saved)
-        app.ui.message = fmt::format("The cheats can't be saved: {}", saved.error());
+    if (const auto changed = core::change_cheat_file(*path, change))
+        take_cheats(app, core::parse_cheat_text(*changed));
+    else
+        app.ui.message = fmt::format("The cheats can't be saved: {}", changed.error());
+}
+
+/// The place among the file's cheats of one that was read from it at `place`; others may have come before it
+/// since.
+std::optional<size_t> find_cheat(const std::vector<core::Cheat>& file, const core::Cheat& cheat,
+                                 size_t place) {
+    const auto is_it = [&](const core::Cheat& one) {
+        return one.name == cheat.name && one.lines == cheat.lines;
+    };
+    if (place < file.size() && is_it(file[place])) return place;
+    const auto found = std::ranges::find_if(file, is_it);
+    return found == file.end() ? std::nullopt : std::optional(static_cast<size_t>(found - file.begin()));
+}
+
+void save_switch(App& app, const core::Cheat& cheat, size_t place) {
+    change_cheats(app, [&](std::string_view text) {
+        const auto now = find_cheat(core::parse_cheat_text(text), cheat, place);
+        if (!now)
+            app.ui.message =
+                fmt::format("The cheat file has changed, and {} is no longer in it.", cheat.name);
+        return now ? core::mark_cheat(text, *now, cheat.enabled) : std::string(text);
+    });
 }
 
 void save_enhancement(App& app, const core::Cheat& cheat) {
@@ -57,10 +89,12 @@ void set_cheat_enabled(App& app, size_t index, bool enabled) {
     cheat.enabled = enabled;
     logger.info("{} {} {}", cheat.is_enhancement ? "enhancement" : "cheat", cheat.name,
                 enabled ? "on" : "off");
-    if (cheat.is_enhancement)
-        save_enhancement(app, cheat);
+    // The list changes under it.
+    const core::Cheat switched = cheat;
+    if (switched.is_enhancement)
+        save_enhancement(app, switched);
     else
-        save_cheats(app);
+        save_switch(app, switched, index);
 }
 
 void add_cheat(App& app, std::string_view name, std::string_view codes) {
@@ -68,16 +102,19 @@ void add_cheat(App& app, std::string_view name, std::string_view codes) {
     if (!app.game) return;
     std::vector<core::Cheat>& cheats = cheats_of(*app.game->system);
     if (cheat.name.empty()) cheat.name = fmt::format("Cheat {}", cheats.size() + 1);
-    cheats.push_back(std::move(cheat));
-    save_cheats(app);
+    cheats.push_back(cheat);
+    change_cheats(app, [&](std::string_view text) {
+        const std::string_view distance = text.empty() || text.ends_with("\n\n") ? ""
+                                          : text.ends_with('\n')                 ? "\n"
+                                                                                 : "\n\n";
+        return fmt::format("{}{}{}", text, distance, core::format_cheat_text({&cheat, 1}));
+    });
 }
 
 void reload_cheats(App& app) {
     const auto path = cheat_file_of(app);
     if (!path) return;
-    std::vector<core::Cheat>& cheats = cheats_of(*app.game->system);
-    for (core::Cheat& old : std::exchange(cheats, core::load_cheat_file(*path)))
-        if (old.is_enhancement) cheats.push_back(std::move(old));
+    take_cheats(app, core::load_cheat_file(*path));
 }
 
 void open_cheats_folder(App& app) {
