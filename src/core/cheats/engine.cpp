@@ -58,15 +58,33 @@ void put_bytes_back(System& system, CheatContext& context, Cheat& cheat) {
             cheat_write(system, context, address, 1, byte.before);
 }
 
-void report_changed_code(System& system, CodeRegistry& registry, const CheatContext& context) {
-    if (context.code_written && !registry.code.origins) {
+struct ChangedCode {
+    bool in_executable = false;
+    /// Places in the list of loaded modules.
+    std::set<size_t> modules;
+};
+
+ChangedCode changed_code(System& system, const CheatContext& context) {
+    ChangedCode changed;
+    const std::vector<CroModule>& modules = system.modules.loaded;
+    for (const auto& [address, before] : context.code_before) {
+        if (cheat_read(system, address, 1) == before) continue;
+        changed.in_executable |= is_executable_code(system, address);
+        for (size_t i = 0; i < modules.size(); ++i)
+            if (address - modules[i].base < modules[i].size) changed.modules.insert(i);
+    }
+    return changed;
+}
+
+void report_changed_code(System& system, CodeRegistry& registry, const ChangedCode& changed) {
+    if (changed.in_executable && !registry.code.origins) {
         logger.warn("cheats changed the game's code, which its recompiled code, made by an older tolvane, "
                     "can't tell, recompiling the game again makes them work");
-    } else if (context.code_written) {
+    } else if (changed.in_executable) {
         const u64 stale = count_changed_functions(registry, system.memory);
         logger.info("cheats changed the game's code, {} functions run in the interpreter", stale);
     }
-    for (const size_t index : context.touched_modules) {
+    for (const size_t index : changed.modules) {
         const CroModule& module = system.modules.loaded[index];
         mark_changed_stale(registry, module.name, module.base, system.memory);
     }
@@ -97,7 +115,8 @@ void apply_cheats(System& system) {
     }
     remove_watch_hooks(system);
 
-    if (auto& registry = system.recompiled.registry) report_changed_code(system, *registry, context);
+    if (auto& registry = system.recompiled.registry)
+        report_changed_code(system, *registry, changed_code(system, context));
 }
 
 } // namespace core

@@ -38,20 +38,20 @@ void patch_read_only(memory::Memory& memory, u32 address, u32 size, u32 value) {
     }
 }
 
-void note_changed_code(const System& system, CheatContext& context, u32 address) {
-    if (const auto& game = system.title.game) {
-        const fs::ExHeader::Segment& code = game->exheader.text;
-        if (address - code.address < code.mapped_size()) context.code_written = true;
-    }
-    const std::vector<CroModule>& modules = system.modules.loaded;
-    std::vector<size_t>& touched = context.touched_modules;
-    for (size_t i = 0; i < modules.size(); ++i) {
-        if (address - modules[i].base < modules[i].size && std::ranges::find(touched, i) == touched.end())
-            touched.push_back(i);
-    }
+void remember_code(const System& system, CheatContext& context, u32 address, u32 size, u32 before) {
+    const auto is_in_module = [&](const CroModule& module) { return address - module.base < module.size; };
+    if (!is_executable_code(system, address) && std::ranges::none_of(system.modules.loaded, is_in_module))
+        return;
+    for (u32 i = 0; i < size; ++i) context.code_before.try_emplace(address + i, byte_of(before, i));
 }
 
 } // namespace
+
+bool is_executable_code(const System& system, u32 address) {
+    if (!system.title.game) return false;
+    const fs::ExHeader::Segment& code = system.title.game->exheader.text;
+    return address - code.address < code.mapped_size();
+}
 
 u32 cheat_read(System& system, u32 address, u32 size) {
     if (!lies_in_regions(system.memory, address, size)) return 0;
@@ -72,7 +72,7 @@ void cheat_write(System& system, CheatContext& context, u32 address, u32 size, u
         store(system.memory, address, size, value);
     else
         patch_read_only(system.memory, address, size, value);
-    note_changed_code(system, context, address);
+    remember_code(system, context, address, size, before);
 }
 
 } // namespace core

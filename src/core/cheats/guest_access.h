@@ -10,11 +10,12 @@ namespace core {
 struct CheatContext {
     /// The running enhancement's; null while a plain cheat runs.
     SavedBytes* saved_bytes = nullptr;
-    /// A write has changed the executable's code.
-    bool code_written = false;
-    /// Places in the list of loaded modules, in the order in which a write first changed each.
-    std::vector<size_t> touched_modules;
+    /// What the frame's first write to each byte of code found there. A later one may have put it back.
+    std::map<u32, u8> code_before;
 };
+
+/// Whether it lies in the executable's code.
+bool is_executable_code(const System& system, u32 address);
 
 /// `size` is 1, 2 or 4. Gives 0 unless all of it is mapped.
 u32 cheat_read(System& system, u32 address, u32 size);
