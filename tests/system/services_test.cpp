@@ -60,6 +60,7 @@ TEST_CASE("a title greets the applets, reads its input and asks for a name") {
 
 TEST_CASE_FIXTURE(Playing,
                   "a large title is never kept waiting, restarts itself and leaves for the settings") {
+    app.data_dir = folder.path;
     boot("paperwork");
     for (int frame = 0; frame < 600 && app.game; ++frame) run_frames(1);
     CHECK(lines_of_guest(log) == expected_text("paperwork"));
