@@ -26,6 +26,10 @@ using std::filesystem::path;
 constexpr std::string_view hand_folder = "hand";
 constexpr std::string_view lock_name = "build.lock";
 
+KeepRunning until_stopped(const RecompileOptions& options) {
+    return [stop = options.stop] { return !stop || !*stop; };
+}
+
 /// Everything that takes the place of a title's function.
 struct Overrides {
     std::vector<OverrideFile> hand_files;
@@ -88,10 +92,12 @@ Result<void> seed_overrides(GuestImage& image, std::span<const OverrideSpec> spe
 std::vector<DiscoveryResult> discover_modules(GuestImage& image, u64 program_id,
                                               const RecompileOptions& options,
                                               const ProgressCallback& progress) {
+    const KeepRunning go_on = until_stopped(options);
     std::vector<DiscoveryResult> found(image.size());
-    base::WorkPool::shared().parallel_for(image.size(),
-                                          [&](size_t i) { found[i] = discover_functions(image[i].module); });
-    if (const size_t hinted = gather_hints(program_id, image[0].module, found[0], options.output_folder))
+    base::WorkPool::shared().parallel_for(
+        image.size(), [&](size_t i) { found[i] = discover_functions(image[i].module, go_on); });
+    const size_t hinted = gather_hints(program_id, image[0].module, found[0], options.output_folder, go_on);
+    if (hinted != 0)
         progress(Message{fmt::format("{} of the places Morvek interpreted start new functions", hinted)});
     return found;
 }
@@ -134,9 +140,10 @@ Result<void> write_source(WrittenSources& sources, const std::string& name, std:
 }
 
 Result<SourcesWritten> write_generated(WrittenSources& sources, std::span<const CodeUnit> units,
-                                       const Overrides& overrides) try {
+                                       const Overrides& overrides, const KeepRunning& go_on) try {
     SourcesWritten written{.overrides = overrides.hand_written, .folder = sources.folder};
-    const auto write = [&](const GeneratedFile& file) {
+    const auto write = [&](const GeneratedFile& file) -> Result<void> {
+        if (!go_on()) return fail("stopped");
         ++written.files;
         written.bytes += file.contents.size();
         return write_source(sources, file.name, file.contents, file.name.ends_with(".c"));
@@ -164,9 +171,7 @@ Result<void> write_overrides(WrittenSources& sources, const Overrides& overrides
 
 Result<path> build_library(const CompilerCommand& compiler, const WrittenSources& sources,
                            const RecompileOptions& options, const ProgressCallback& progress) {
-    const auto go_on = [&] { return !options.stop || !*options.stop; };
-    if (!go_on()) return fail("stopped");
-
+    const KeepRunning go_on = until_stopped(options);
     const path library = sources.folder / contract::library_file_name(sources.program_id);
     // The library of an earlier build may be in use, and stays until this one has proved good.
     const path linked = path(library).replace_extension(".linked") += library.extension();
@@ -194,6 +199,8 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
 
 Result<WrittenSources> build_sources(const path& image_path, const RecompileOptions& options,
                                      const ProgressCallback& progress) {
+    const KeepRunning go_on = until_stopped(options);
+    if (!go_on()) return fail("stopped");
     const Result<TitleImage> title = read_title_image(image_path);
     if (!title) return fail("could not load {}, {}", path_to_text(image_path), title.error());
     Result<GuestImage> image = load_modules(*title, options);
@@ -204,12 +211,14 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     TRY(add_natives(*overrides, image->front().module, progress));
     TRY(seed_overrides(*image, overrides->specs));
     const std::vector<DiscoveryResult> found = discover_modules(*image, title->program_id, options, progress);
+    if (!go_on()) return fail("stopped");
     check_overrides(*image, found, overrides->specs, progress);
 
     const path folder = options.output_folder.value_or(work_dir(title->program_id));
     Result<WrittenSources> sources = claim_folder(folder, title->program_id, !overrides->hand_files.empty());
     TRY(sources);
-    const Result<SourcesWritten> written = write_generated(*sources, units_of(*image, found), *overrides);
+    const Result<SourcesWritten> written =
+        write_generated(*sources, units_of(*image, found), *overrides, go_on);
     TRY(written);
     TRY(write_overrides(*sources, *overrides));
     progress(*written);
@@ -217,12 +226,15 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
 }
 
 Result<path> recompile(const path& image, const RecompileOptions& options, const ProgressCallback& progress) {
-    const Result<CompilerCommand> compiler = find_compiler(options.compiler);
+    const KeepRunning go_on = until_stopped(options);
+    const Result<CompilerCommand> compiler = find_compiler(options.compiler, go_on);
+    if (!go_on()) return fail("stopped");
     TRY(compiler);
     const Result<WrittenSources> sources = build_sources(image, options, progress);
     TRY(sources);
     const Result<path> built = build_library(*compiler, *sources, options, progress);
     if (!built || options.output_folder) return built;
+    if (!go_on()) return fail("stopped");
 
     const Result<path> installed = install_library(*built, sources->program_id);
     if (installed) progress(Installed{*installed});

@@ -28,7 +28,7 @@ struct RecompileOptions : Replacements {
     std::optional<std::filesystem::path> output_folder;
     /// Hand-written C: a folder of it, or one file.
     std::optional<std::filesystem::path> override_folder;
-    /// May be null. Once it is set the compilers that run are ended, and the run fails with "stopped".
+    /// May be null. Once it is set the run ends within moments, whatever it was at, and fails with "stopped".
     std::shared_ptr<const std::atomic<bool>> stop;
     /// Leaves one processor free, and lets other programs go first.
     bool low_priority = false;

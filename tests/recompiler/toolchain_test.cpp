@@ -128,7 +128,8 @@ TEST_CASE_FIXTURE(Workshop, "the linker gets short names, and very many of them 
     CHECK(base::split_lines(*base::read_text_file(temp / "objects.txt")).size() == 4000);
 }
 
-TEST_CASE_FIXTURE(Workshop, "a build that is stopped, or whose folder is taken, compiles nothing") {
+TEST_CASE_FIXTURE(Workshop,
+                  "a build that is stopped writes nothing, and one whose folder is taken compiles nothing") {
     const auto stop = std::make_shared<std::atomic<bool>>(true);
     const RecompileOptions options{.compiler = compiler, .output_folder = temp.path, .stop = stop};
     const auto build = [&] {
@@ -136,14 +137,19 @@ TEST_CASE_FIXTURE(Workshop, "a build that is stopped, or whose folder is taken, 
     };
 
     CHECK(build().error().message == "stopped");
-    CHECK(base::is_file(temp / "entries.c"));
-    CHECK(!base::is_file(temp / build_log_name));
+    CHECK(std::filesystem::is_empty(temp.path));
+
+    *stop = false;
+    const auto stop_at_first_message = [&](const RecompileProgress&) { *stop = true; };
+    CHECK(recompile(title_file("variety.cxi"), options, stop_at_first_message).error().message == "stopped");
+    CHECK(std::filesystem::is_empty(temp.path));
+
+    *stop = false;
     {
         const auto other = build_sources(title_file("hello.cxi"), options, [](const RecompileProgress&) {});
         CHECK(build().error().message == "another Morvek is recompiling it");
     }
 
     // This compiler reports success and makes nothing.
-    *stop = false;
     CHECK(build().error().message.starts_with("could not load "));
 }

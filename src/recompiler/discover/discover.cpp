@@ -191,6 +191,7 @@ void split_large_functions(State& state) {
     begin_splitting(state);
     for (int pass = 0; pass < split_passes; ++pass) {
         for (const Start start : large) {
+            if (state.is_stopped()) return;
             DiscoveredFunction& function = state.functions[start.address];
             state.release(function.instructions);
             TraceResult result = trace(state, start, state.has(start.address, Mark::speculative));
@@ -228,8 +229,8 @@ bool has_entry(const FunctionMap& functions, u32 address) {
     });
 }
 
-DiscoveryResult discover_functions(const GuestModule& module) {
-    State state(module);
+DiscoveryResult discover_functions(const GuestModule& module, const std::function<bool()>& keep_running) {
+    State state(module, keep_running);
     if (module.relocated_words)
         for (const u32 address : *module.relocated_words) state.claim_data(address, 4);
 

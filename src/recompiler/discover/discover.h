@@ -2,6 +2,7 @@
 // nothing can fail; a run keeps no state, so modules may be discovered side by side.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -36,6 +37,7 @@ struct DiscoveryResult {
     FunctionMap functions;
 };
 
-DiscoveryResult discover_functions(const GuestModule& module);
+/// `keep_running` may be empty, and is asked often. After a false the result is incomplete.
+DiscoveryResult discover_functions(const GuestModule& module, const std::function<bool()>& keep_running = {});
 
 } // namespace recompiler

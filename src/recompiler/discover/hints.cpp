@@ -53,7 +53,8 @@ std::vector<u32> section_hints(std::string_view text, u64 program_id, u64 code_h
 }
 
 size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& found,
-                    const std::optional<std::filesystem::path>& output_folder) {
+                    const std::optional<std::filesystem::path>& output_folder,
+                    const std::function<bool()>& keep_running) {
     std::set<u32> new_hints;
     const u64 code_hash = base::fnv1a(executable.code);
     for (const auto& hints : {read_hints_files(program_id, output_folder),
@@ -64,7 +65,7 @@ size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& fo
     if (new_hints.empty()) return 0;
 
     for (const u32 hint : new_hints) executable.seeds.push_back({hint, StartKind::Hint});
-    found = discover_functions(executable);
+    found = discover_functions(executable, keep_running);
     return new_hints.size();
 }
 

@@ -14,9 +14,10 @@ namespace recompiler {
 
 /// Seeds the executable with the title's hints that are no function's start yet, and, when there are any,
 /// replaces `found` by a new discovery. Gives their number. `output_folder` is where the library is built
-/// for use in place, if it is.
+/// for use in place, if it is. `keep_running` is for that discovery.
 size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& found,
-                    const std::optional<std::filesystem::path>& output_folder = std::nullopt);
+                    const std::optional<std::filesystem::path>& output_folder = std::nullopt,
+                    const std::function<bool()>& keep_running = {});
 
 /// From the sections of `text`, in the format of builtin_hints.txt, that are for this title and this code.
 std::vector<u32> section_hints(std::string_view text, u64 program_id, u64 code_hash);

@@ -7,9 +7,9 @@ std::optional<Start> start_of_pointer(u32 value) {
     return Start{value & ~1u, (value & 1) != 0};
 }
 
-State::State(const GuestModule& guest)
-    : module(guest), byte_kinds(guest.code.size()), byte_modes(guest.code.size()), marks(guest.code.size()),
-      holders(guest.code.size() / 2 + 1) {}
+State::State(const GuestModule& guest, const std::function<bool()>& go_on)
+    : module(guest), keep_running(go_on), byte_kinds(guest.code.size()), byte_modes(guest.code.size()),
+      marks(guest.code.size()), holders(guest.code.size() / 2 + 1) {}
 
 void State::change_byte(u32 address, ByteKind kind, u8 modes) {
     const u32 at = offset(address);
@@ -87,6 +87,10 @@ void State::enqueue(const QueueItem& item) {
 }
 
 std::optional<QueueItem> State::next_queued() {
+    if (is_stopped()) {
+        main_queue.clear();
+        pointer_queue.clear();
+    }
     std::deque<QueueItem>& queue = main_queue.empty() ? pointer_queue : main_queue;
     if (queue.empty()) return std::nullopt;
     const QueueItem item = queue.front();

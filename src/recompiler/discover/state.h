@@ -65,9 +65,10 @@ struct TentativeJournal {
 
 /// Functions that take an address want one inside the code, unless they say otherwise.
 struct State {
-    explicit State(const GuestModule& module);
+    State(const GuestModule& module, const std::function<bool()>& keep_running);
 
     const GuestModule& module;
+    const std::function<bool()>& keep_running;
     std::vector<ByteKind> byte_kinds;
     std::vector<u8> byte_modes; // the instruction sets in which some walk decoded the byte
     std::vector<u16> marks;
@@ -113,7 +114,9 @@ struct State {
     void queue_call_target(Start start); // any address
     void queue_start(Start start, StartKind kind);
     void enqueue(const QueueItem& item);
+    /// A stop empties the queues.
     std::optional<QueueItem> next_queued();
+    bool is_stopped() const { return keep_running && !keep_running(); }
 
 private:
     static u8 mode_bit(bool thumb) { return thumb ? 2 : 1; }

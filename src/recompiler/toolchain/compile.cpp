@@ -94,12 +94,13 @@ std::string path_argument(const path& file) {
     return text.empty() || text.starts_with('-') || text.starts_with('@') ? "./" + text : text;
 }
 
-std::vector<std::string> compile_options(const CompilerCommand& compiler, const path& folder) {
+std::vector<std::string> compile_options(const CompilerCommand& compiler, const path& folder,
+                                         const KeepRunning& keep_running) {
     std::vector<std::string> options{"-O2", "-ffp-contract=off", "-fno-math-errno", "-w"};
     // Hidden functions call each other directly, not through the table of imports.
     if (!base::on_windows) options.insert(options.end(), {"-fPIC", "-fvisibility=hidden"});
     // Left alone, gcc collects its garbage so late that it needs several times the memory.
-    if (is_gcc(compiler))
+    if (is_gcc(compiler, keep_running))
         options.insert(options.end(), {"--param", "ggc-min-expand=20", "--param", "ggc-min-heapsize=65536"});
     options.insert(options.end(), {"-I", path_argument(folder)});
     return options;
@@ -199,7 +200,7 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
     TRY(inputs);
 
     std::vector<std::string> args;
-    if (is_gcc(compiler)) args.push_back("-static-libgcc");
+    if (is_gcc(compiler, keep_running)) args.push_back("-static-libgcc");
     // A program with a title linked in has symbols of the same names, and must not capture the library's.
     if (!base::on_windows) args.push_back("-Wl,-Bsymbolic");
     args.insert(args.end(), {"-shared", "-o", path_to_text(output)});
@@ -235,7 +236,8 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     std::filesystem::remove(folder / build_log_name, ignored);
 
     const std::vector<Job> jobs = weigh_jobs(folder, names);
-    Compilation compilation{folder, compiler_invocation(compiler, compile_options(compiler, folder)),
+    Compilation compilation{folder,
+                            compiler_invocation(compiler, compile_options(compiler, folder, keep_running)),
                             progress, jobs.size(), CompileQueue(jobs, limits.memory)};
     compilation.command.low_priority = limits.low_priority;
     compilation.command.keep_running = keep_running;

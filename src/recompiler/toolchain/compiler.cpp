@@ -13,7 +13,7 @@ constexpr std::string_view compilers_to_install =
     base::on_windows ? "MinGW-w64's gcc, from MSYS2 or WinLibs, or LLVM's clang" : "gcc or clang";
 
 base::Result<base::FinishedProcess> ask_version(const CompilerCommand& compiler,
-                                                const KeepRunning& keep_running = {}) {
+                                                const KeepRunning& keep_running) {
     base::Command command = compiler_invocation(compiler, {"--version"});
     command.time_limit = max_probe_time;
     command.keep_running = keep_running;
@@ -54,8 +54,8 @@ bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_runn
     return answer && answer->succeeded();
 }
 
-bool is_gcc(const CompilerCommand& compiler) {
-    const auto answer = ask_version(compiler);
+bool is_gcc(const CompilerCommand& compiler, const KeepRunning& keep_running) {
+    const auto answer = ask_version(compiler, keep_running);
     return answer && answer->output.find("Free Software Foundation") != std::string::npos;
 }
 

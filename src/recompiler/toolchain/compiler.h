@@ -41,7 +41,7 @@ std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running =
 std::optional<CompilerCommand> parse_compiler_command(std::string_view text);
 
 bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
-bool is_gcc(const CompilerCommand& compiler);
+bool is_gcc(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
 
 /// For messages: nothing is quoted.
 std::string command_line_text(const CompilerCommand& compiler);
