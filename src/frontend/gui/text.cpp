@@ -121,6 +121,22 @@ void centered_text(std::string_view text, TextStyle style) {
         paint_lines(*ImGui::GetWindowDrawList(), lines, style, *box, 0.5f);
 }
 
+void short_text(std::string_view text, TextStyle style, size_t max_lines) {
+    const f32 width = or_rest_of_row(0);
+    Lines lines = wrapped(text, style, width);
+    const bool too_long = lines.size() > max_lines;
+    std::string last;
+    if (too_long) {
+        lines.resize(max_lines);
+        const std::string_view rest = text.substr(lines.back().data() - text.data());
+        last = shortened(rest.substr(0, rest.find('\n')), style, width, Cut::end);
+        lines.back() = last;
+    }
+    if (const auto box = add_text(text, size_of(lines, style)))
+        paint_lines(*ImGui::GetWindowDrawList(), lines, style, *box, 0);
+    if (too_long) help(text);
+}
+
 void phrases(std::initializer_list<Phrase> parts, f32 distance) {
     const f32 width = or_rest_of_row(0);
     f32 height = 0;

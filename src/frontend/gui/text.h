@@ -20,6 +20,8 @@ ImVec2 text_size(std::string_view text, TextStyle style, f32 max_width);
 /// A paragraph.
 void text(std::string_view text, TextStyle style = {}, f32 width = 0);
 void centered_text(std::string_view text, TextStyle style = {});
+/// At most so many lines of a paragraph. When it is cut, its help has all of it.
+void short_text(std::string_view text, TextStyle style, size_t max_lines);
 
 struct Phrase {
     std::string_view text;

@@ -2,10 +2,13 @@
 
 #include <fmt/ranges.h>
 
+#include "base/files.h"
 #include "base/log/log.h"
+#include "base/text.h"
 #include "base/thread.h"
 #include "frontend/recompile/title_changes.h"
 #include "recompiler/build.h"
+#include "recompiler/toolchain/compile.h"
 
 namespace frontend {
 
@@ -60,6 +63,23 @@ recompiler::Replacements replacements_from(const TitleChanges& changes) {
             .replacement_file = [&](const std::string& path) { return replacement_file(changes, path); }};
 }
 
+/// What the compiler printed last.
+std::string end_of_build_log(const std::filesystem::path& folder) {
+    constexpr size_t max_length = 4000;
+    std::string text = base::read_text_file(folder / recompiler::build_log_name).value_or("");
+    if (text.size() > max_length) text.erase(0, text.find('\n', text.size() - max_length));
+    return base::lossy_utf8(base::trim(text));
+}
+
+/// Logs what the compiler said, and adds its first complaint to the failure.
+base::Error explain(const base::Error& failure, const std::string& compiler_output) {
+    if (!compiler_output.empty()) logger.warn("the compiler's last words were\n{}", compiler_output);
+    for (const std::string_view line : base::split_lines(compiler_output))
+        if (line.find("error") != line.npos || line.find("failed") != line.npos)
+            return base::Error{fmt::format("{}: {}", failure, line)};
+    return failure;
+}
+
 base::Result<void> make_library(const RecompileTask& task) {
     const RecompileJob& job = task.job;
     const auto compiler = obtain_compiler(task);
@@ -74,11 +94,16 @@ base::Result<void> make_library(const RecompileTask& task) {
     options.compiler = *compiler;
     options.stop = job.stop;
     options.low_priority = true;
+    std::filesystem::path work_folder;
     const auto report = [&](const recompiler::RecompileProgress& event) {
+        if (const auto* written = std::get_if<recompiler::SourcesWritten>(&event))
+            work_folder = written->folder;
         job.status->with([&](JobStatus& status) { report_recompile_progress(status.state, event); });
     };
-    TRY(recompiler::recompile(task.image, options, report));
-    return {};
+    const auto library = recompiler::recompile(task.image, options, report);
+    if (library) return {};
+    if (*job.stop) return library.error();
+    return explain(library.error(), work_folder.empty() ? "" : end_of_build_log(work_folder));
 }
 
 } // namespace
@@ -88,7 +113,12 @@ void recompile_worker(const RecompileTask& task) {
     base::run_guarded([&] { outcome = make_library(task); });
 
     JobState last = job::Done{};
-    if (!outcome) last = job::Failed{*task.job.stop ? std::string(cancelled_text) : outcome.error().message};
+    if (!outcome && *task.job.stop) {
+        last = job::Failed{std::string(cancelled_text)};
+    } else if (!outcome) {
+        logger.warn("recompiling {} failed, {}", task.job.title_name, outcome.error());
+        last = job::Failed{outcome.error().message};
+    }
     task.job.status->with([&](JobStatus& status) {
         status = {std::move(last), std::chrono::steady_clock::now()};
     });

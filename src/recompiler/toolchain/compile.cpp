@@ -25,6 +25,8 @@ constexpr u64 memory_reserve = u64{1} << 30;
 constexpr unsigned assumed_processors = 4;
 /// Windows starts no program with a command line of 32,767 characters or more.
 constexpr size_t max_object_list_length = 30'000;
+/// When they all fail, on a full disk, the first few tell as much.
+constexpr size_t max_failures_named = 3;
 constexpr std::string_view object_list_name = "objects.txt";
 
 struct Job {
@@ -164,6 +166,13 @@ void run_workers(Compilation& compilation, size_t count) {
     compile_worker(compilation);
 }
 
+std::string describe_failures(std::span<const std::string> names) {
+    const std::span named = names.first(std::min(names.size(), max_failures_named));
+    std::string text = fmt::format("{} failed to compile, {}", names.size(), fmt::join(named, " "));
+    if (named.size() < names.size()) text += fmt::format(" and {} more", names.size() - named.size());
+    return text;
+}
+
 /// In the form that gcc and clang read from a file of arguments.
 std::string quoted_lines(std::span<const std::string> names) {
     std::string text;
@@ -245,8 +254,7 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
 
     if (compilation.queue.stopped()) return base::fail("stopped");
     const auto failures = compilation.failures.with([](const std::vector<std::string>& all) { return all; });
-    if (!failures.empty())
-        return base::fail("{} failed to compile, {}", failures.size(), fmt::join(failures, " "));
+    if (!failures.empty()) return base::Error{describe_failures(failures)};
 
     std::vector<path> objects;
     for (const Job& job : jobs) objects.push_back(job.object());

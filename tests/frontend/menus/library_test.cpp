@@ -250,3 +250,14 @@ TEST_CASE_FIXTURE(Clicking, "the library's picture is the last one chosen, no la
     click("OK");
     CHECK((!app.ui.message && !app.ui.background_texture && !app.ui.background_decode.pending()));
 }
+
+TEST_CASE_FIXTURE(Clicking, "a long failure takes two lines of its row, and its help has all of it") {
+    fill_library(app);
+    std::string reason;
+    for (int i = 0; i < 60; ++i) reason += "no room ";
+    app.jobs.recompile_jobs[1] = made_up_job(app.library.entries[4], job::Failed{reason});
+    stage();
+    CHECK(find("failed, " + reason)->box.height < 40);
+    rest_on("failed, " + reason);
+    CHECK(find("failed, " + reason)->box.height > 100);
+}

@@ -144,6 +144,16 @@ TEST_CASE_FIXTURE(Recompiling, "a failure is added to the message that is shown"
     CHECK(take_message().starts_with("Earlier\n\nRecompiling Alpha failed, could not load "));
 }
 
+TEST_CASE_FIXTURE(Recompiling, "a build that fails tells what the compiler complained of") {
+    const ScopedVariable broken("CC", "gcc -include missing.h");
+    click("Recompile");
+    wait_for_jobs();
+    const std::string message = take_message();
+    CHECK(message.starts_with("Recompiling Alpha failed, "));
+    CHECK(message.ends_with("missing.h: No such file or directory"));
+    CHECK(log.has("the compiler's last words were"));
+}
+
 TEST_CASE_FIXTURE(Recompiling, "a compiler is downloaded only when there is none, and the user agrees") {
     ZigSite site;
     const auto ask = [&] {

@@ -15,6 +15,8 @@ constexpr f32 usual_height = 58;
 /// Around the icon, and after the last action.
 constexpr f32 inset = (usual_height - gui::icon_side) / 2;
 
+constexpr size_t max_failure_lines = 2;
+
 /// Where a game stands with the recompiler. At most one member is set.
 struct RecompileState {
     const RecompileJob* running = nullptr;
@@ -58,7 +60,8 @@ void description(const UiFrame& frame, const LibraryEntry& entry, const Recompil
     if (entry.problem) return gui::text(*entry.problem, gui::style::plain.in(gui::color::problem));
     marks(frame, entry);
     if (recompile.failure)
-        gui::text(fmt::format("failed, {}", *recompile.failure), gui::style::plain.in(gui::color::failure));
+        gui::short_text(fmt::format("failed, {}", *recompile.failure),
+                        gui::style::plain.in(gui::color::failure), max_failure_lines);
 }
 
 // What can be done
