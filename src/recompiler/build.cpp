@@ -130,6 +130,16 @@ Result<WrittenSources> claim_folder(const path& folder, u64 program_id, bool wit
     return WrittenSources{.program_id = program_id, .folder = folder, .lock = std::move(**lock)};
 }
 
+/// A large title's sources and objects take gigabytes. The compiler's log tells of a failure, and the lock is
+/// still held.
+void clear_work_folder(const path& folder) {
+    const Result<std::vector<path>> files = base::list_folder(folder);
+    if (!files) return;
+    for (const path& file : *files)
+        if (file.filename() != build_log_name && file.filename() != lock_name)
+            static_cast<void>(base::remove_tree(file));
+}
+
 Result<void> write_source(WrittenSources& sources, const std::string& name, std::string_view text,
                           bool compiled) {
     const path file = sources.folder / base::text_to_path(name);
@@ -169,6 +179,14 @@ Result<void> write_overrides(WrittenSources& sources, const Overrides& overrides
     return {};
 }
 
+Result<SourcesWritten> write_sources(WrittenSources& sources, std::span<const CodeUnit> units,
+                                     const Overrides& overrides, const KeepRunning& go_on) {
+    Result<SourcesWritten> written = write_generated(sources, units, overrides, go_on);
+    TRY(written);
+    TRY(write_overrides(sources, overrides));
+    return written;
+}
+
 Result<path> build_library(const CompilerCommand& compiler, const WrittenSources& sources,
                            const RecompileOptions& options, const ProgressCallback& progress) {
     const KeepRunning go_on = until_stopped(options);
@@ -195,6 +213,16 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
     return library;
 }
 
+Result<path> build_and_install(const CompilerCommand& compiler, const WrittenSources& sources,
+                               const RecompileOptions& options, const ProgressCallback& progress) {
+    const Result<path> built = build_library(compiler, sources, options, progress);
+    TRY(built);
+    if (!until_stopped(options)()) return fail("stopped");
+    const Result<path> installed = install_library(*built, sources.program_id);
+    if (installed) progress(Installed{*installed});
+    return installed;
+}
+
 } // namespace
 
 Result<WrittenSources> build_sources(const path& image_path, const RecompileOptions& options,
@@ -218,9 +246,9 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     Result<WrittenSources> sources = claim_folder(folder, title->program_id, !overrides->hand_files.empty());
     TRY(sources);
     const Result<SourcesWritten> written =
-        write_generated(*sources, units_of(*image, found), *overrides, go_on);
+        write_sources(*sources, units_of(*image, found), *overrides, go_on);
+    if (!written && !options.output_folder) clear_work_folder(folder);
     TRY(written);
-    TRY(write_overrides(*sources, *overrides));
     progress(*written);
     return sources;
 }
@@ -232,12 +260,9 @@ Result<path> recompile(const path& image, const RecompileOptions& options, const
     TRY(compiler);
     const Result<WrittenSources> sources = build_sources(image, options, progress);
     TRY(sources);
-    const Result<path> built = build_library(*compiler, *sources, options, progress);
-    if (!built || options.output_folder) return built;
-    if (!go_on()) return fail("stopped");
-
-    const Result<path> installed = install_library(*built, sources->program_id);
-    if (installed) progress(Installed{*installed});
+    if (options.output_folder) return build_library(*compiler, *sources, options, progress);
+    const Result<path> installed = build_and_install(*compiler, *sources, options, progress);
+    clear_work_folder(sources->folder);
     return installed;
 }
 

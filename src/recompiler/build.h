@@ -41,7 +41,8 @@ struct SourcesWritten {
     u64 bytes = 0;
     /// The hand-written ones.
     u64 overrides = 0;
-    /// Where the files are, and where the compiler's log will be.
+    /// Where the files are, and where the compiler's log will be. Without an output folder only the log
+    /// stays.
     std::filesystem::path folder;
 };
 
@@ -54,6 +55,7 @@ struct Compiled {
     u64 total = 0;
 };
 
+/// Without an output folder it is only there until it is installed.
 struct Built {
     std::filesystem::path library;
     /// For compiling and linking.

@@ -94,7 +94,8 @@ class Tolvane(unittest.TestCase):
         self.installed.with_suffix(".hints").write_text("00100000\n00100008\n")
         self.assertIn("1 of the places Morvek interpreted start new functions", self.build(self.tiny_title()))
         self.assertEqual(entries_of(self.installed), {0x100000, 0x100008})
-        self.assertEqual(entries_of(self.installed.with_suffix(".so.old0")), {0x100000})
+        self.assertEqual(sorted(path.name for path in self.installed.parent.iterdir()),
+                         [self.installed.with_suffix(".hints").name, self.installed.name])
 
     def test_overrides_take_the_place_of_functions_and_natives(self):
         address = functions_of(TITLES / "variety.elf")["ldivmod"]
@@ -125,6 +126,8 @@ class Tolvane(unittest.TestCase):
 
         self.installed.with_suffix(".so.new").symlink_to("/dev/full")
         self.assertIn(f"could not install {self.installed}, No space left on device", fails())
+        left = {path.name for path in (self.home / "cache").rglob("*") if path.is_file()}
+        self.assertLessEqual(left, {"build.lock", "build.log"})
 
     def test_an_output_folder_keeps_its_good_library_and_gives_its_hints(self):
         title, library = self.tiny_title(), self.home / "out" / self.installed.name

@@ -135,7 +135,7 @@ TEST_CASE_FIXTURE(FreshUser, "a library is replaced while it is loaded") {
     CHECK(contract::open_library(target)->generation == 7);
 
     REQUIRE(install_library(sample_library(8, 7), title));
-    CHECK(*base::list_folder(target.parent_path()) == std::vector{target, beside_target(".old0")});
+    CHECK(*base::list_folder(target.parent_path()) == std::vector{target});
 }
 
 TEST_CASE_FIXTURE(FreshUser, "an install that fails leaves the old library") {

@@ -38,7 +38,10 @@ base::Result<void> move_into_place(const path& fresh, const path& target) {
     const path old = make_room_for_old(target);
     TRY(base::rename_file(target, old));
     const base::Result<void> moved = base::rename_file(fresh, target);
-    if (!moved) static_cast<void>(base::rename_file(old, target));
+    if (moved)
+        try_to_remove(old);
+    else
+        static_cast<void>(base::rename_file(old, target));
     return moved;
 }
 
