@@ -1,13 +1,21 @@
 #include "recompiler/toolchain/compiler.h"
 
+#include <atomic>
+
+#include "base/dynamic_library.h"
 #include "base/environment.h"
 #include "base/files.h"
+#include "base/paths.h"
 #include "base/text.h"
+#include "recompiler/toolchain/install.h"
 
 namespace recompiler {
 namespace {
 
 constexpr const char* default_compilers[] = {"gcc", "clang", "cc"};
+
+/// For a small library, on a computer that is busy.
+constexpr std::chrono::seconds max_check_time{60};
 
 constexpr std::string_view compilers_to_install =
     base::on_windows ? "MinGW-w64's gcc, from MSYS2 or WinLibs, or LLVM's clang" : "gcc or clang";
@@ -18,6 +26,31 @@ base::Result<base::FinishedProcess> ask_version(const CompilerCommand& compiler,
     command.time_limit = max_probe_time;
     command.keep_running = keep_running;
     return base::run_process(command);
+}
+
+bool builds_library(const CompilerCommand& compiler, const std::filesystem::path& folder,
+                    const KeepRunning& keep_running) {
+    const std::string library = fmt::format("check{}", base::library_extension);
+    base::Command command = compiler_invocation(compiler, {"-shared", "-o", library, "check.c"});
+    if (!base::on_windows) command.args.push_back("-fPIC");
+    command.working_dir = folder;
+    command.time_limit = max_check_time;
+    command.keep_running = keep_running;
+    const auto run = base::run_process(command);
+    return run && run->succeeded() && base::DynamicLibrary::open(folder / library);
+}
+
+/// One without its headers or its linker, or for another processor, tells its version all the same.
+bool can_build(const CompilerCommand& compiler, const KeepRunning& keep_running) {
+    static std::atomic<u32> checks = 0;
+    const auto folder = work_root() / fmt::format("check-{}-{}", base::own_process_id(), ++checks);
+    // Without a place to try it, the build itself will tell what is wrong.
+    const bool can_try =
+        base::create_folders(folder) &&
+        base::write_file(folder / "check.c", "#include <math.h>\nint check(void) { return FP_NAN; }\n");
+    const bool good = !can_try || builds_library(compiler, folder, keep_running);
+    static_cast<void>(base::remove_tree(folder));
+    return good;
 }
 
 } // namespace
@@ -36,7 +69,9 @@ std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running) 
         if (auto compiler = parse_compiler_command(named)) return compiler;
 
     for (const char* name : default_compilers)
-        if (CompilerCommand compiler{name, {}}; compiler_runs(compiler, keep_running)) return compiler;
+        if (CompilerCommand compiler{name, {}};
+            compiler_runs(compiler, keep_running) && can_build(compiler, keep_running))
+            return compiler;
     return std::nullopt;
 }
 

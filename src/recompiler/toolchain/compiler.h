@@ -33,7 +33,7 @@ inline constexpr std::chrono::seconds max_probe_time{10};
 base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>& given = {},
                                             const KeepRunning& keep_running = {});
 
-/// What the variable CC says, untested; without it the first of gcc, clang and cc that runs.
+/// What the variable CC says, untested; without it the first of gcc, clang and cc that can build a library.
 std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running = {});
 
 /// A text as CC holds it: the path of something that exists, spaces and all, or else words without any

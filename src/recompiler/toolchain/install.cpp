@@ -60,11 +60,14 @@ base::Result<void> copy_into_place(const path& built, const path& target) {
 
 } // namespace
 
-path work_dir(u64 program_id) {
+path work_root() {
     std::error_code ignored;
-    const path folder =
-        base::user_cache_dir("tolvane").value_or(std::filesystem::temp_directory_path(ignored) / "tolvane");
-    return folder / fmt::format("{:016X}", program_id);
+    return base::user_cache_dir("tolvane").value_or(std::filesystem::temp_directory_path(ignored) /
+                                                    "tolvane");
+}
+
+path work_dir(u64 program_id) {
+    return work_root() / fmt::format("{:016X}", program_id);
 }
 
 base::Result<void> replace_library(const path& fresh, const path& target) {

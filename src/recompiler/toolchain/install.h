@@ -7,7 +7,11 @@
 
 namespace recompiler {
 
-/// Holds a title's sources, objects and freshly linked library. Only forms the path.
+// These only form paths.
+
+/// For all that can be thrown away once it is used.
+std::filesystem::path work_root();
+/// Holds a title's sources, objects and freshly linked library.
 std::filesystem::path work_dir(u64 program_id);
 
 /// Renames `fresh` to `target`, also while a program has that loaded. A failure leaves the old one in place.

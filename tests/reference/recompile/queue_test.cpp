@@ -161,6 +161,8 @@ TEST_CASE_FIXTURE(Recompiling, "a compiler is downloaded only when there is none
         wait_for_jobs();
     };
     site.leave_only({});
+    // It tells its version, and builds nothing.
+    std::filesystem::create_symlink("/usr/bin/true", site.files / "bin/gcc");
     ask();
     CHECK(take_message() ==
           "Recompiling needs a C compiler: there is no C compiler (gcc), install gcc or clang, or "
