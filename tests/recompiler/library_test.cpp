@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "base/files.h"
+#include "base/thread.h"
 #include "recompiler/abi/table_check.h"
 #include "recompiler/toolchain/install.h"
 #include "support/fixtures.h"
@@ -136,6 +137,18 @@ TEST_CASE_FIXTURE(FreshUser, "a library is replaced while it is loaded") {
 
     REQUIRE(install_library(sample_library(8, 7), title));
     CHECK(*base::list_folder(target.parent_path()) == std::vector{target});
+}
+
+TEST_CASE_FIXTURE(FreshUser, "a new library is opened, also while others check the old one") {
+    REQUIRE(install_library(sample_library(8, 3), title));
+    const auto checker = base::start_thread("checker", [&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) contract::needs_recompile(target);
+    });
+    for (u32 round = 0; round < 200; ++round) {
+        const u32 generation = round % 2 == 0 ? 7 : 3;
+        REQUIRE(install_library(sample_library(8, generation), title));
+        CHECK(contract::open_library(target)->generation == generation);
+    }
 }
 
 TEST_CASE_FIXTURE(FreshUser, "an install that fails leaves the old library") {

@@ -1,5 +1,7 @@
 #include "recompiler/abi/library.h"
 
+#include <mutex>
+
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/log/log.h"
@@ -51,6 +53,28 @@ base::Result<LinkedTitle> required_exports(const base::DynamicLibrary& library) 
     return tables;
 }
 
+/// While somebody has a library loaded, its path gives the same code, even when the file was replaced. So
+/// none is opened while a check has the one before.
+std::mutex opening;
+
+base::Result<LoadedCode> load(const std::filesystem::path& path) {
+    base::Result<base::DynamicLibrary> library = base::DynamicLibrary::open(path);
+    TRY(library);
+    const base::Result<LinkedTitle> tables = required_exports(*library);
+    TRY(tables);
+    base::Result<LoadedCode> code = check_abi_version(*tables);
+    TRY(code);
+
+    const u32* generation = optional_export<const u32>(*library, "recomp_generation");
+    code->generation = generation ? *generation : 0;
+    if (code->generation >= first_generation_with_origins)
+        code->origins = optional_export<const Origins>(*library, "recomp_origins");
+    code->natives = optional_export<u8>(*library, "recomp_natives");
+    if (!tables_are_sound(*code)) return base::fail("its tables are damaged");
+    code->library = std::move(*library);
+    return code;
+}
+
 } // namespace
 
 std::string library_file_name(u64 program_id) {
@@ -73,21 +97,8 @@ std::optional<std::filesystem::path> find_library_file(u64 program_id) {
 }
 
 base::Result<LoadedCode> open_library(const std::filesystem::path& path) {
-    base::Result<base::DynamicLibrary> library = base::DynamicLibrary::open(path);
-    TRY(library);
-    const base::Result<LinkedTitle> tables = required_exports(*library);
-    TRY(tables);
-    base::Result<LoadedCode> code = check_abi_version(*tables);
-    TRY(code);
-
-    const u32* generation = optional_export<const u32>(*library, "recomp_generation");
-    code->generation = generation ? *generation : 0;
-    if (code->generation >= first_generation_with_origins)
-        code->origins = optional_export<const Origins>(*library, "recomp_origins");
-    code->natives = optional_export<u8>(*library, "recomp_natives");
-    if (!tables_are_sound(*code)) return base::fail("its tables are damaged");
-    code->library = std::move(*library);
-    return code;
+    const std::lock_guard lock(opening);
+    return load(path);
 }
 
 base::Result<LoadedCode> check_abi_version(const LinkedTitle& tables) {
@@ -107,7 +118,8 @@ bool is_outdated(const LoadedCode& code) {
 }
 
 bool needs_recompile(const std::filesystem::path& path) {
-    const base::Result<LoadedCode> code = open_library(path);
+    const std::lock_guard lock(opening);
+    const base::Result<LoadedCode> code = load(path);
     return !code || is_outdated(*code);
 }
 
