@@ -117,6 +117,7 @@ TEST_CASE_FIXTURE(Lists, "lists that jump in a circle or claim gigabytes come to
     CHECK(log.count("command list jumps more than") == 2);
 
     List drawing_circle;
+    run(List{}.upload_program(vertex, assemble_shader("End")));
     drawing_circle.write(reg::vertex_count, 60000).write(reg::draw_arrays, 1);
     run(jump_to(drawing_circle, 0, List::list_address, 64));
     CHECK(log.count("command list jumps more than") == 3);
