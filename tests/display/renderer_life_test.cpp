@@ -47,13 +47,15 @@ struct Spy {
     std::shared_ptr<display::RendererDevice> device = vulkan.open_device();
 };
 
-/// What a title does in each frame of a scene: it clears its buffers, draws into them with and without depth,
-/// and shows the result. Sometimes a picture of its own is drawn first, and lies on what follows.
+/// What a title does in each frame of a scene: it clears its buffers, draws into them or their first half,
+/// with and without depth, and shows the result. Sometimes a picture of its own is drawn first, and lies on
+/// what follows.
 struct TitleScene {
     explicit TitleScene(SceneRandom& random)
         : target(any_target(random, 0)), picture(any_target(random, 0x20000)),
           depth_offset(random.pick({0x40000u, 0x48000u})), has_picture(random.one_in(2)),
-          shares_depth(random.one_in(2)), draws(random.word()) {}
+          shares_depth(random.one_in(2)), draws(random.word()), halves(random.one_in(2) ? random.word() : 0) {
+    }
 
     static VramBuffer any_target(SceneRandom& random, u32 from) {
         return {from + random.pick({0u, 0u, 0x4000u}), random.pick({16u, 16u, 32u}),
@@ -64,11 +66,13 @@ struct TitleScene {
         scene.fill(buffer.offset, buffer.size(), color, 4);
         scene.fill(depth, 4 * buffer.width * buffer.height, 0xFFFFFF, 4);
         for (u32 draw = 0; draw < 6; ++draw) {
-            scene.aim_at(buffer);
+            VramBuffer part = buffer;
+            if (draw < 5 && bit(halves, draw)) part.height /= 2;
+            scene.aim_at(part);
             scene.registers[reg::depth_buffer_address] = (memory::vram_base + depth) / 8;
-            if (bit(draws, draw)) scene.registers[reg::depth_color_mask] |= 0x1041;
+            if (draw == 5 || bit(draws, draw)) scene.registers[reg::depth_color_mask] |= 0x1041;
             if (has_picture && &buffer == &target && draw == 3) scene.sample(picture);
-            scene.paint({draw, draw + 3, 0, buffer.height}, color * (draw + 3));
+            scene.paint({draw, draw + 3, 0, part.height}, color * (draw + 3));
         }
     }
 
@@ -83,7 +87,8 @@ struct TitleScene {
     VramBuffer target, picture;
     u32 depth_offset;
     bool has_picture, shares_depth;
-    u32 draws; ///< a bit for each that uses depth
+    u32 draws;  ///< a bit for each that uses depth
+    u32 halves; ///< a bit for each that covers only one
 };
 
 void plain_frame(WatchedScene& scene, u32 color) {
