@@ -131,29 +131,38 @@ static void visit_home_menu(void) {
     come_back(WAKE_UP_BY_PAUSE);
 }
 
-/// Every scene has a color and a note of its own.
-static void play_scene(PixelFormat format) {
-    enum { SOUND_FRAMES = 60, LENGTH = SOUND_FRAMES * SOUND_FRAME_LENGTH };
+static void show_color(u32 scene, PixelFormat format) {
     enum { RGBA8_SIZE = TOP_SCREEN_WIDTH * SCREEN_HEIGHT * 4 };
     static const u32 colors[][2] = {{0xFF0000FF, 0xF800F800},
                                     {0x00FF00FF, 0x07E007E0},
                                     {0x0000FFFF, 0x001F001F},
                                     {0xFFFFFFFF, 0xFFFFFFFF}};
-    static u32 scene;
     static void* framebuffer;
-    static i16* samples;
-    if (!framebuffer) {
-        framebuffer = take_linear(RGBA8_SIZE);
-        samples = take_linear(LENGTH * sizeof *samples);
-    }
+    if (!framebuffer) framebuffer = take_linear(RGBA8_SIZE);
     gsp_fill(framebuffer, RGBA8_SIZE, colors[scene][format == PIXELS_RGB565]);
     gsp_show(SCREEN_TOP, framebuffer, format);
     gsp_wait_vblank();
+}
+
+/// Every scene has a color and a note of its own. While the note plays on, the graphics are closed and opened
+/// ten times, with another format each time.
+static void play_scene(PixelFormat format) {
+    enum { REOPENINGS = 10, SOUND_FRAMES = 60, LENGTH = SOUND_FRAMES * SOUND_FRAME_LENGTH };
+    const PixelFormat other = format == PIXELS_RGBA8 ? PIXELS_RGB565 : PIXELS_RGBA8;
+    static u32 scene;
+    static i16* samples;
+    if (!samples) samples = take_linear(LENGTH * sizeof *samples);
+    show_color(scene, format);
 
     make_sine(samples, LENGTH, 100 + 50 * scene, 10000);
     start_voice(scene, 1, 0.5f, 0.5f);
     queue_buffer(scene, 1, samples, LENGTH, false);
-    for (u32 frame = 0; frame < SOUND_FRAMES; ++frame) sound_frame();
+    for (u32 opening = 1; opening <= REOPENINGS; ++opening) {
+        gsp_stop();
+        gsp_start();
+        show_color(scene, opening % 2 ? other : format);
+        for (u32 frame = 0; frame < SOUND_FRAMES / REOPENINGS; ++frame) sound_frame();
+    }
     wait_for_input();
     print("scene %u\n", ++scene);
     // Whoever reads the line at the frame's end finds its picture.
