@@ -28,8 +28,8 @@ u64 memory_digest(System& system) {
     return base::fnv1a(memory_of(system));
 }
 
-/// Threads are not yet woken at the interpreter's cycles. Leaves out the first place where the two memories
-/// differ, which has to hold a tick of the last tenth of a second.
+/// Where the interpreter skips time in a waiting loop, it goes on elsewhere in the round. Leaves out the
+/// first place where the two memories differ, which has to hold a tick of the last tenth of a second.
 u64 digest_without_tick(System& system, System& other) {
     constexpr u64 tenth_of_a_second = 6 * frame_cycles;
     std::vector<u8> bytes = memory_of(system);
