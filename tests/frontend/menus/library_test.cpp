@@ -259,5 +259,6 @@ TEST_CASE_FIXTURE(Clicking, "a long failure takes two lines of its row, and its 
     stage();
     CHECK(find("failed, " + reason)->box.height < 40);
     rest_on("failed, " + reason);
-    CHECK(find("failed, " + reason)->box.height > 100);
+    REQUIRE(shows({"failed, " + reason, "", 1}));
+    CHECK(find({"failed, " + reason, "", 1})->box.height > 100);
 }
