@@ -10,6 +10,8 @@
 #include <unistd.h>
 #endif
 
+#include <cerrno>
+
 #include <fmt/format.h>
 
 namespace base {
@@ -20,6 +22,14 @@ void prepare_console() {
     SetConsoleOutputCP(CP_UTF8);
     for (std::FILE* stream : {stdout, stderr}) _setmode(_fileno(stream), _O_BINARY);
 }
+
+namespace {
+
+int write_some(std::FILE* stream, std::string_view text) {
+    return _write(_fileno(stream), text.data(), static_cast<unsigned>(text.size()));
+}
+
+} // namespace
 
 bool shows_colors(std::FILE* stream) {
     const auto console = reinterpret_cast<HANDLE>(_get_osfhandle(_fileno(stream)));
@@ -36,6 +46,14 @@ void prepare_console() {
         if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
 }
 
+namespace {
+
+ssize_t write_some(std::FILE* stream, std::string_view text) {
+    return write(fileno(stream), text.data(), text.size());
+}
+
+} // namespace
+
 bool shows_colors(std::FILE* stream) {
     return isatty(fileno(stream)) != 0;
 }
@@ -45,6 +63,16 @@ bool shows_colors(std::FILE* stream) {
 void print_text(std::FILE* stream, std::string_view text) {
     std::fwrite(text.data(), 1, text.size(), stream);
     std::fflush(stream);
+}
+
+void write_past_lock(std::FILE* stream, std::string_view text) {
+    while (!text.empty()) {
+        const auto written = write_some(stream, text);
+        if (written > 0)
+            text.remove_prefix(written);
+        else if (written == 0 || errno != EINTR)
+            return;
+    }
 }
 
 void print_line(std::FILE* stream, std::string_view line) {

@@ -2,8 +2,6 @@
 
 #include <thread>
 
-#include <unistd.h>
-
 #include "base/environment.h"
 #include "base/log/filter.h"
 #include "base/log/flood_gate.h"
@@ -99,11 +97,11 @@ TEST_CASE("whoever logs does not wait for a reader, who learns how much is missi
     base::LineWriter writer(stream.get());
     for (u32 i = 0; i < 100'000; ++i) writer.add(std::string(99, 'x'));
 
+    const base::File other_end = std::move(*base::open_file(folder / "pipe", "rb"));
     std::string all;
     std::jthread reader([&] {
-        for (std::array<char, 1 << 16> piece; !all.ends_with("the end\n");)
-            all.append(piece.data(),
-                       std::max<ssize_t>(read(fileno(stream.get()), piece.data(), piece.size()), 0));
+        for (std::array<char, 256> line; !all.ends_with("the end\n");)
+            if (std::fgets(line.data(), line.size(), other_end.get())) all += line.data();
     });
     writer.flush(1min);
     writer.add("the end");

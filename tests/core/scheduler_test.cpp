@@ -175,7 +175,7 @@ TEST_CASE("a baton goes from thread to thread through every kind of object, and 
         switch (runner.waits_by) {
         case event: return stage.svc(signal_event, {object});
         case semaphore: return stage.svc(release_semaphore, {0, object, 1});
-        case timer: return stage.svc(set_timer, {object, 0, random() % 2000});
+        case timer: return stage.svc(set_timer, {object, 0, static_cast<u32>(random() % 2000)});
         default:
             stage.write_words(word_of(slot), {1});
             return stage.svc(arbitrate_address, {object, word_of(slot), 0, 1});

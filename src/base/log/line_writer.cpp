@@ -54,7 +54,7 @@ void LineWriter::write(const Lines& lines) {
         text += '\n';
         if (written >= limit) text += "(the log is full)\n";
     }
-    print_text(stream, text);
+    write_past_lock(stream, text);
 }
 
 void LineWriter::write_out(const std::stop_token& stop) {

@@ -20,9 +20,10 @@ Size room_on(const platform::Monitor& monitor) {
     return {monitor.size.width * share.width, monitor.size.height * share.height};
 }
 
+/// It may come closer to the edge, or 1,080 lines would hold the two screens only once.
 f64 largest_multiple(Size size, const platform::Monitor& monitor) {
-    const Size room = room_on(monitor);
-    return std::floor(std::min(room.width / size.width, room.height / size.height));
+    constexpr f64 share = 0.9;
+    return std::floor(share * std::min(monitor.size.width / size.width, monitor.size.height / size.height));
 }
 
 /// Both sizes are before the monitor's enlargement.
