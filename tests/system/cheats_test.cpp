@@ -46,7 +46,7 @@ TEST_CASE_FIXTURE(Score, "the built-in enhancement works, lasts to the next boot
 TEST_CASE_FIXTURE(Score, "a typed cheat is saved as it will be read, and a reload keeps the enhancements") {
     add_cheat(app, " ", " DD000000 00000001\r\n\n*Hold A\n[Other]\n00200004 00000009\nnonsense");
     CHECK(app.ui.message == "Some of those lines aren't codes like 00000000 00000000, the cheat skips them.");
-    set_cheat_enabled(app, 1, true);
+    set_cheat_enabled(app, 0, true);
     CHECK(*base::read_text_file(file()) ==
           "[Cheat 2]\n*verev_enabled\n*Hold A\nDD000000 00000001\n00200004 00000009\nnonsense\n\n");
 

@@ -52,6 +52,8 @@ TEST_CASE("a headless replay ends where the player's run ended") {
     CHECK(recording.find(" 1 1.0 0.0 120 100 ") != recording.npos);
 
     const ScopedVariable replay{"MORVEK_REPLAY", file};
+    // Another name for it, since each boot of a run has a file of its own.
+    const ScopedVariable record_over_it{"MORVEK_RECORD", base::path_to_text(folder / "." / "run.txt")};
     Playing again;
     again.app.settings.hardware_rasterizer = false;
     again.app.args.game_path = title_file("cube.cxi");

@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "core/boot.h"
 #include "core/console.h"
+#include "core/services/fs/rom_archives.h"
 #include "core/state/save_state.h"
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
@@ -79,6 +80,9 @@ TEST_CASE_FIXTURE(TwoConsoles, "every service comes back whole, and what belongs
                      {.name = "other", .saved_bytes = {{3, {}}}, .is_enhancement = true},
                      {.name = "own", .saved_bytes = {{4, {}}}}};
     there->diagnostics.undefined_instructions[0x100000] = 1;
+    // Both are in the same network, which goes on.
+    there->uds = here->uds;
+    there->dlp = here->dlp;
     there->uds.spectators.emplace_back();
     replace_camera_source(*there, std::make_unique<Camera>());
     replace_microphone_source(*there, std::make_unique<Microphone>());
@@ -191,14 +195,25 @@ TEST_CASE("an open file finds its image again, and no other in its place") {
     const OwnedSystem bare = boot(false, 0, false), with_dlc = boot(false, 1, false),
                       full = boot(true, 1, true), other = boot(true, 1, true);
 
-    const OpenFile dlc{"dlc:/0", file_source::ImageRange{full->title.dlc[0].image, 3, 4}};
+    const auto image_of_file = [](System& system) {
+        return std::get<file_source::ImageRange>(system.fs.files[1].source).image;
+    };
+    const auto dlc_of = [](const System& system) {
+        return OpenFile{"dlc:/0", rom_files_named(system.title, "dlc:/0").at(0)};
+    };
+    const OpenFile dlc = dlc_of(*full);
     CHECK(carry(*full, dlc, *other) == "");
-    CHECK(std::get<file_source::ImageRange>(other->fs.files[1].source).image == other->title.dlc[0].image);
+    CHECK(image_of_file(*other) == other->title.dlc[0].image);
     CHECK(std::get<saved_source::ImageRange>(decoded_state(*full).open_files[0].source).image == 2);
-    CHECK(carry(*full, dlc, *with_dlc) == no_image);
+    // An update moves the positions of all that follows it.
+    CHECK(carry(*full, dlc, *with_dlc) == "");
+    CHECK(image_of_file(*with_dlc) == with_dlc->title.dlc[0].image);
+    CHECK(carry(*with_dlc, dlc_of(*with_dlc), *other) == "");
+    CHECK(carry(*full, dlc, *bare) == no_image);
     CHECK(carry(*bare, dlc, *other) == "the open file dlc:/0 reads from no image of the game's");
-    CHECK(carry(*with_dlc, {"dlc:/0", file_source::ImageRange{with_dlc->title.dlc[0].image}}, *other) ==
-          no_image);
+    OpenFile shorter = dlc;
+    --std::get<file_source::ImageRange>(shorter.source).size;
+    CHECK(carry(*full, shorter, *other) == no_image);
 
     const fs::Ncch& game = *full->title.game;
     const OpenFile modded{"romfs:/", file_source::Layered{game.overlay, game.image}};

@@ -19,8 +19,6 @@ namespace frontend {
 
 namespace {
 
-constexpr base::Log logger{"morvek"};
-
 enum ExitCode { success = 0, could_not_start = 1, wrong_command_line = 2 };
 
 void complain(std::string_view message) {
@@ -67,7 +65,7 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
 
     const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
     if (ran) return success;
-    logger.error("{}", ran.error().message);
+    base::journal().add(base::log_seconds(), base::LogLevel::error, "morvek", ran.error().message);
     complain(ran.error().message);
     if (!app.args.headless && base::nobody_reads_errors()) platform::show_error_box(ran.error().message);
     return could_not_start;

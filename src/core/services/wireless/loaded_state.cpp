@@ -22,7 +22,8 @@ std::vector<MacAddress> partners_of(const UdsState& uds) {
 }
 
 bool is_same_network(const UdsState& a, const UdsState& b) {
-    return is_connected(a) && a.connection.status == b.connection.status && a.host_mac == b.host_mac &&
+    return a.connection.status != NetworkStatus::not_connected &&
+           a.connection.status == b.connection.status && a.host_mac == b.host_mac &&
            a.connection.node_id == b.connection.node_id &&
            network_id_of(a.network) == network_id_of(b.network);
 }
