@@ -6,6 +6,8 @@
 #include <pthread.h>
 #ifdef _WIN32
 #include <windows.h>
+#else
+#include <sys/resource.h>
 #endif
 
 #include "base/log/crash.h"
@@ -59,6 +61,15 @@ Result<std::jthread> start_thread(std::string name, std::function<void(std::stop
     } catch (const std::system_error& error) {
         return Error{error.code().message()};
     }
+}
+
+void lower_thread_priority() {
+#ifdef _WIN32
+    SetThreadPriority(GetCurrentThread(), THREAD_PRIORITY_BELOW_NORMAL);
+#else
+    constexpr int niceness = 10;
+    setpriority(PRIO_PROCESS, 0, niceness); // Linux keeps it for each thread
+#endif
 }
 
 std::string_view thread_name() {

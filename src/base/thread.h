@@ -15,6 +15,9 @@ namespace base {
 /// thread, and is told to the failure handler.
 Result<std::jthread> start_thread(std::string name, std::function<void(std::stop_token)> body);
 
+/// From now on the calling thread, and on Linux whatever it starts, lets others go first.
+void lower_thread_priority();
+
 /// The name given to `start_thread`; else "main" or "<unnamed>".
 std::string_view thread_name();
 

@@ -35,9 +35,13 @@ WorkPool& WorkPool::shared() {
     return pool;
 }
 
-WorkPool::WorkPool(unsigned workers) {
+WorkPool::WorkPool(unsigned workers, bool low_priority) {
+    const auto body = [this, low_priority](const std::stop_token&) {
+        if (low_priority) lower_thread_priority();
+        work();
+    };
     for (unsigned i = 0; i < workers; ++i) {
-        auto thread = start_thread(fmt::format("worker {}", i), [this](const std::stop_token&) { work(); });
+        auto thread = start_thread(fmt::format("worker {}", i), body);
         if (thread) threads.push_back(std::move(*thread));
     }
 }

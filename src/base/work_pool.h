@@ -21,7 +21,7 @@ public:
     static WorkPool& shared();
 
     /// With no workers everything runs on the caller, which is how tests compare one core with many.
-    explicit WorkPool(unsigned workers);
+    explicit WorkPool(unsigned workers, bool low_priority = false);
     ~WorkPool();
 
     unsigned workers() const { return static_cast<unsigned>(threads.size()); }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/files.h"
+#include "base/machine.h"
 #include "base/text.h"
 #include "base/work_pool.h"
 #include "recompiler/abi/library.h"
@@ -90,12 +91,11 @@ Result<void> seed_overrides(GuestImage& image, std::span<const OverrideSpec> spe
 }
 
 std::vector<DiscoveryResult> discover_modules(GuestImage& image, u64 program_id,
-                                              const RecompileOptions& options,
+                                              const RecompileOptions& options, base::WorkPool& pool,
                                               const ProgressCallback& progress) {
     const KeepRunning go_on = until_stopped(options);
     std::vector<DiscoveryResult> found(image.size());
-    base::WorkPool::shared().parallel_for(
-        image.size(), [&](size_t i) { found[i] = discover_functions(image[i].module, go_on); });
+    pool.parallel_for(image.size(), [&](size_t i) { found[i] = discover_functions(image[i].module, go_on); });
     const size_t hinted = gather_hints(program_id, image[0].module, found[0], options.output_folder, go_on);
     if (hinted != 0)
         progress(Message{fmt::format("{} of the places Morvek interpreted start new functions", hinted)});
@@ -150,7 +150,8 @@ Result<void> write_source(WrittenSources& sources, const std::string& name, std:
 }
 
 Result<SourcesWritten> write_generated(WrittenSources& sources, std::span<const CodeUnit> units,
-                                       const Overrides& overrides, const KeepRunning& go_on) try {
+                                       const Overrides& overrides, base::WorkPool& pool,
+                                       const KeepRunning& go_on) try {
     SourcesWritten written{.overrides = overrides.hand_written, .folder = sources.folder};
     const auto write = [&](const GeneratedFile& file) -> Result<void> {
         if (!go_on()) return fail("stopped");
@@ -158,7 +159,7 @@ Result<SourcesWritten> write_generated(WrittenSources& sources, std::span<const 
         written.bytes += file.contents.size();
         return write_source(sources, file.name, file.contents, file.name.ends_with(".c"));
     };
-    const Result<std::vector<GeneratedFile>> rest = stream_unit(units, overrides.specs, write);
+    const Result<std::vector<GeneratedFile>> rest = stream_unit(units, overrides.specs, write, pool);
     TRY(rest);
 
     // The code files reach the disk first, but are listed last.
@@ -180,8 +181,9 @@ Result<void> write_overrides(WrittenSources& sources, const Overrides& overrides
 }
 
 Result<SourcesWritten> write_sources(WrittenSources& sources, std::span<const CodeUnit> units,
-                                     const Overrides& overrides, const KeepRunning& go_on) {
-    Result<SourcesWritten> written = write_generated(sources, units, overrides, go_on);
+                                     const Overrides& overrides, base::WorkPool& pool,
+                                     const KeepRunning& go_on) {
+    Result<SourcesWritten> written = write_generated(sources, units, overrides, pool, go_on);
     TRY(written);
     TRY(write_overrides(sources, overrides));
     return written;
@@ -238,7 +240,13 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     TRY(overrides);
     TRY(add_natives(*overrides, image->front().module, progress));
     TRY(seed_overrides(*image, overrides->specs));
-    const std::vector<DiscoveryResult> found = discover_modules(*image, title->program_id, options, progress);
+
+    // A running game draws with the shared pool.
+    std::optional<base::WorkPool> own_pool;
+    if (options.low_priority) own_pool.emplace(std::max(base::usable_cores(), 2u) - 2, true);
+    base::WorkPool& pool = own_pool ? *own_pool : base::WorkPool::shared();
+    const std::vector<DiscoveryResult> found =
+        discover_modules(*image, title->program_id, options, pool, progress);
     if (!go_on()) return fail("stopped");
     check_overrides(*image, found, overrides->specs, progress);
 
@@ -246,7 +254,7 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     Result<WrittenSources> sources = claim_folder(folder, title->program_id, !overrides->hand_files.empty());
     TRY(sources);
     const Result<SourcesWritten> written =
-        write_sources(*sources, units_of(*image, found), *overrides, go_on);
+        write_sources(*sources, units_of(*image, found), *overrides, pool, go_on);
     if (!written && !options.output_folder) clear_work_folder(folder);
     TRY(written);
     progress(*written);

@@ -30,7 +30,8 @@ struct RecompileOptions : Replacements {
     std::optional<std::filesystem::path> override_folder;
     /// May be null. Once it is set the run ends within moments, whatever it was at, and fails with "stopped".
     std::shared_ptr<const std::atomic<bool>> stop;
-    /// Leaves one processor free, and lets other programs go first.
+    /// Leaves one processor free, and lets others go first. The calling thread keeps the priority that it
+    /// has.
     bool low_priority = false;
 };
 

@@ -78,6 +78,7 @@ void start_recompile_thread(App& app, const RecompileRequest& request, CompilerC
     if (entry->extras.update) task.update = entry->extras.update->path;
     auto thread = base::start_thread("recompile", [task](std::stop_token quitting) {
         const std::stop_callback cancel(quitting, [&] { *task.job.stop = true; });
+        base::lower_thread_priority();
         recompile_worker(task);
     });
     if (thread)
