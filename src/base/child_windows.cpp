@@ -11,6 +11,11 @@
 namespace base {
 namespace {
 
+/// The current folder may be the one that a game was downloaded to, with a gcc.exe beside it. Neither
+/// programs nor their libraries are looked for there, and what we start inherits that.
+[[maybe_unused]] const bool current_folder_is_passed_over =
+    SetEnvironmentVariableW(L"NoDefaultCurrentDirectoryInExePath", L"1") && SetDllDirectoryW(L"");
+
 struct HandleCloser {
     void operator()(HANDLE handle) const { CloseHandle(handle); }
 };

@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 
 #include "base/file_lock.h"
+#include "base/paths.h"
 #include "support/fixtures.h"
 #include "support/sandbox.h"
 
@@ -49,6 +50,15 @@ TEST_CASE("how a child ended is told") {
     const auto slow = run_puppet({.args = {"hold", base::path_to_text(temp / "lock")}, .time_limit = 10ms});
     CHECK(slow.ending == base::Ending::TimedOut);
     CHECK(!slow.succeeded());
+}
+
+TEST_CASE("a program in the current folder is not found by its bare name") {
+    const TempFolder temp;
+    const auto before = std::filesystem::current_path();
+    std::filesystem::copy_file(puppet_program(), temp / fmt::format("planted{}", base::program_extension));
+    std::filesystem::current_path(temp.path);
+    CHECK(!base::run_process({.program = "planted", .args = {"echo"}}));
+    std::filesystem::current_path(before);
 }
 
 TEST_CASE("a child that is stopped takes its own child along") {
