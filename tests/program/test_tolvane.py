@@ -142,7 +142,7 @@ class Tolvane(unittest.TestCase):
         self.assertEqual(entries_of(library), {0x100000, 0x100008})
 
     def test_a_killed_build_leaves_no_compiler_running(self):
-        slow = self.write("slow cc", '#!/bin/sh\n[ "$1" = --version ] && exit\nsleep 60 &\necho $! >> pids\nwait\n')
+        slow = self.write("slow cc", '#!/bin/sh\n[ "$1" = --version ] && exit\nsleep 60 &\necho $! >> "${0%/*}/pids"\nwait\n')
         pids = self.write("pids", "")
         with self.start("build", self.tiny_title(), "--cc", slow) as process:
             while not pids.read_text() and process.poll() is None:

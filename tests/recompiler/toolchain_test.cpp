@@ -35,7 +35,7 @@ struct Workshop {
     /// The first letters of the objects, in the order in which they were made.
     std::string order() const {
         std::string letters;
-        for (const std::string& line : log()) letters += line[line.find_last_of("/\\") + 1];
+        for (const std::string& line : log()) letters += line[line.rfind(' ') + 1];
         return letters;
     }
 };
@@ -81,10 +81,9 @@ TEST_CASE_FIXTURE(Workshop, "files are compiled largest first, and one at a time
     CHECK(objects->at(1) == temp / "a.o");
     CHECK(order() == "bdacm");
     CHECK(log()[0] ==
-          fmt::format("-O2 -ffp-contract=off -fno-math-errno -w {}--param ggc-min-expand=20 --param "
-                      "ggc-min-heapsize=65536 -I {} -c {} -o {}",
-                      base::on_windows ? "" : "-fPIC -fvisibility=hidden ", base::path_to_text(temp.path),
-                      base::path_to_text(temp / "b.c"), base::path_to_text(temp / "b.o")));
+          fmt::format("-O2 -ffp-contract=off -fno-math-errno -w -pipe {}--param ggc-min-expand=20 --param "
+                      "ggc-min-heapsize=65536 -I . -c b.c -o b.o",
+                      base::on_windows ? "" : "-fPIC -fvisibility=hidden "));
 }
 
 TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being compiled, but a stop does") {
@@ -123,7 +122,7 @@ TEST_CASE_FIXTURE(Workshop, "the linker gets short names, and very many of them 
     std::vector objects{temp / "-a.o", temp / "hand" / "bad.o"};
     CHECK(link_library(compiler, temp.path, objects, temp / "out").error().message ==
           "linking failed, exit code: 3");
-    CHECK(log()[0].find(base::path_to_text(temp / "out") + " ./-a.o hand") != std::string::npos);
+    CHECK(log()[0].find(" -o out ./-a.o hand") != std::string::npos);
 
     objects.assign(4000, temp / "code000.o");
     CHECK(link_library(compiler, temp.path, objects, temp / "out"));

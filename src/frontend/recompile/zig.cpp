@@ -31,8 +31,10 @@ const char* program_of(Downloader downloader) {
 
 base::Command run_downloader(Downloader downloader, const std::string& url, const path& output,
                              std::chrono::seconds limit) {
-    // wget itself limits only its silences, and tries again after each.
-    base::Command command{.program = program_of(downloader), .time_limit = limit + 5s};
+    // In the output's folder, as on Windows some read a path wrongly when the user's name has letters of
+    // another language. wget itself limits only its silences, and tries again after each.
+    base::Command command{
+        .program = program_of(downloader), .working_dir = output.parent_path(), .time_limit = limit + 5s};
     if (downloader == Downloader::Curl)
         command.args = {"-fL",
                         "--silent",
@@ -45,7 +47,7 @@ base::Command run_downloader(Downloader downloader, const std::string& url, cons
     else
         command.args = {"--quiet", "--timeout=20",
                         fmt::format("--read-timeout={}", std::min(limit, 60s).count()), "-O"};
-    command.args.insert(command.args.end(), {path_to_text(output), url});
+    command.args.insert(command.args.end(), {path_to_text(output.filename()), url});
     return command;
 }
 
@@ -163,11 +165,12 @@ struct Fetch {
 
     Result<void> unpack_into(const path& scratch) const {
         TRY(base::create_folders(scratch));
-        const auto run =
-            base::run_process({.program = "tar",
-                               .args = {release.archive_name.ends_with(".tar.xz") ? "-xJf" : "-xf",
-                                        path_to_text(part_file), "-C", path_to_text(scratch)},
-                               .keep_running = keep_running});
+        const auto run = base::run_process(
+            {.program = "tar",
+             .args = {release.archive_name.ends_with(".tar.xz") ? "-xJf" : "-xf",
+                      path_to_text(part_file.filename()), "-C", path_to_text(scratch.filename())},
+             .working_dir = tools_folder,
+             .keep_running = keep_running});
         if (!run) return fail("tar could not start, {}", run.error());
         if (run->ending == base::Ending::Stopped) return fail("cancelled");
         if (!run->succeeded()) return fail("tar could not unpack it");

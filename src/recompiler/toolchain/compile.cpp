@@ -30,7 +30,7 @@ constexpr size_t max_failures_named = 3;
 constexpr std::string_view object_list_name = "objects.txt";
 
 struct Job {
-    std::string name;
+    /// Relative to the folder, like the object.
     path source;
     u64 cost = 0;
 
@@ -96,32 +96,31 @@ std::string path_argument(const path& file) {
     return text.empty() || text.starts_with('-') || text.starts_with('@') ? "./" + text : text;
 }
 
-std::vector<std::string> compile_options(const CompilerCommand& compiler, const path& folder,
-                                         const KeepRunning& keep_running) {
-    std::vector<std::string> options{"-O2", "-ffp-contract=off", "-fno-math-errno", "-w"};
+/// The compiler runs in the folder and gets bare names, and no names of temporary files: on Windows many read
+/// a path wrongly when the user's name has letters of another language.
+std::vector<std::string> compile_options(const CompilerCommand& compiler, const KeepRunning& keep_running) {
+    std::vector<std::string> options{"-O2", "-ffp-contract=off", "-fno-math-errno", "-w", "-pipe"};
     // Hidden functions call each other directly, not through the table of imports.
     if (!base::on_windows) options.insert(options.end(), {"-fPIC", "-fvisibility=hidden"});
     // Left alone, gcc collects its garbage so late that it needs several times the memory.
     if (is_gcc(compiler, keep_running))
         options.insert(options.end(), {"--param", "ggc-min-expand=20", "--param", "ggc-min-heapsize=65536"});
-    options.insert(options.end(), {"-I", path_argument(folder)});
+    options.insert(options.end(), {"-I", "."});
     return options;
 }
 
 std::vector<Job> weigh_jobs(const path& folder, std::span<const std::string> names) {
     std::vector<Job> jobs;
     for (const std::string& name : names) {
-        const path source = folder / base::text_to_path(name);
-        std::error_code unreadable;
-        const u64 size = std::filesystem::file_size(source, unreadable);
-        jobs.push_back({name, source, unreadable ? 0 : size * memory_per_source_byte});
+        const path source = base::text_to_path(name);
+        const u64 size = base::size_of_file(folder / source).value_or(0);
+        jobs.push_back({source, size * memory_per_source_byte});
     }
     return jobs;
 }
 
 /// What the threads of one compile share.
 struct Compilation {
-    path folder;
     base::Command command;
     const CompileProgress& progress;
     size_t total;
@@ -138,8 +137,8 @@ bool compile_job(Compilation& compilation, const Job& job) {
     const auto run = base::run_process(command);
     if (run && run->ending == base::Ending::Stopped) return false;
     compilation.failures.with([&](std::vector<std::string>& failures) {
-        append_to_log(compilation.folder, run);
-        if (!run || !run->succeeded()) failures.push_back(job.name);
+        append_to_log(compilation.command.working_dir, run);
+        if (!run || !run->succeeded()) failures.push_back(path_to_text(job.source));
     });
     return true;
 }
@@ -212,7 +211,9 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
     if (is_gcc(compiler, keep_running)) args.push_back("-static-libgcc");
     // A program with a title linked in has symbols of the same names, and must not capture the library's.
     if (!base::on_windows) args.push_back("-Wl,-Bsymbolic");
-    args.insert(args.end(), {"-shared", "-o", path_to_text(output)});
+    const bool lies_in_folder = library.parent_path() == folder;
+    args.insert(args.end(),
+                {"-shared", "-o", lies_in_folder ? path_argument(library.filename()) : path_to_text(output)});
     args.insert(args.end(), inputs->begin(), inputs->end());
     if (!base::on_windows) args.push_back("-lm");
 
@@ -245,9 +246,9 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     std::filesystem::remove(folder / build_log_name, ignored);
 
     const std::vector<Job> jobs = weigh_jobs(folder, names);
-    Compilation compilation{folder,
-                            compiler_invocation(compiler, compile_options(compiler, folder, keep_running)),
-                            progress, jobs.size(), CompileQueue(jobs, limits.memory)};
+    Compilation compilation{compiler_invocation(compiler, compile_options(compiler, keep_running)), progress,
+                            jobs.size(), CompileQueue(jobs, limits.memory)};
+    compilation.command.working_dir = folder;
     compilation.command.low_priority = limits.low_priority;
     compilation.command.keep_running = keep_running;
     run_workers(compilation, std::min<size_t>(limits.threads, jobs.size()));
@@ -257,7 +258,7 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     if (!failures.empty()) return base::Error{describe_failures(failures)};
 
     std::vector<path> objects;
-    for (const Job& job : jobs) objects.push_back(job.object());
+    for (const Job& job : jobs) objects.push_back(folder / job.object());
     return objects;
 }
 
