@@ -264,7 +264,7 @@ Socket::Socket(std::shared_ptr<SocketHandle> connected) : handle(std::move(conne
     set_option(*handle, IPPROTO_TCP, TCP_NODELAY, 1);
 #ifdef TCP_NOTSENT_LOWAT
     // Linux would take megabytes that a slow line has yet to send, and whoever sends could no longer tell.
-    set_option(*handle, IPPROTO_TCP, TCP_NOTSENT_LOWAT, 0x4000);
+    set_option(*handle, IPPROTO_TCP, TCP_NOTSENT_LOWAT, 0x1000);
 #endif
 }
 

@@ -19,7 +19,7 @@ struct OutboxLimits {
     /// A peer that takes no byte for so long has stopped reading.
     std::chrono::milliseconds stall{10'000};
     /// How long a momentary frame may wait.
-    std::chrono::milliseconds freshness{500};
+    std::chrono::milliseconds freshness{350};
 };
 
 /// As `base::Socket::send_some`.
