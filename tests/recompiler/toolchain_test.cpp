@@ -92,8 +92,8 @@ TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being comp
           "2 failed to compile, bad.c too_bad.c");
     CHECK(order() == "bft");
 
-    CHECK(compile_sources(compiler, temp.path, Names(400, "bad.c"), go_on, {}).error().message ==
-          "400 failed to compile, bad.c bad.c bad.c and 397 more");
+    CHECK(compile_sources(compiler, temp.path, Names(5, "bad.c"), go_on, {}).error().message ==
+          "5 failed to compile, bad.c bad.c bad.c and 2 more");
 
     const auto stop = [](size_t done, size_t) { return done < 2; };
     CHECK(compile_sources(compiler, temp.path, jobs, stop, {}).error().message == "stopped");
