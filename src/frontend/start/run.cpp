@@ -6,6 +6,7 @@
 #include "base/log/logger.h"
 #include "base/machine.h"
 #include "base/paths.h"
+#include "base/thread.h"
 #include "frontend/app.h"
 #include "frontend/settings/store.h"
 #include "frontend/start/data_dir.h"
@@ -31,6 +32,21 @@ ExitCode exit_early(const EarlyExit& exit) {
     if (!exit.error) return success;
     complain(*exit.error);
     return wrong_command_line;
+}
+
+/// The game is closed first, and its window with it. A worker may still sit in a system call that hears no
+/// stop, such as the look-up of a name, or a folder on a share that hangs: nobody waits for that.
+void end_within_a_second(App& app, ExitCode code) {
+    if (!app.window.presenter) return;
+    app.game.reset();
+    app.window.gui.reset();
+    app.window.presenter.reset();
+    auto impatient = base::start_thread("ending", [code](std::stop_token) {
+        std::this_thread::sleep_for(std::chrono::seconds{1});
+        base::flush_log();
+        std::_Exit(code);
+    });
+    if (impatient) impatient->detach();
 }
 
 App start_up(CommandLine args) {
@@ -64,7 +80,10 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
     app.hooks = std::move(hooks);
 
     const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
-    if (ran) return success;
+    if (ran) {
+        end_within_a_second(app, success);
+        return success;
+    }
     base::journal().add(base::log_seconds(), base::LogLevel::error, "morvek", ran.error().message);
     complain(ran.error().message);
     if (!app.args.headless && base::nobody_reads_errors()) platform::show_error_box(ran.error().message);
