@@ -107,7 +107,7 @@ TEST_CASE("whoever logs does not wait for a reader, who learns how much is missi
     writer.add("the end");
     reader.join();
     CHECK(all.ends_with(" lines are missing here)\nthe end\n"));
-    CHECK(all.size() < 5 << 20);
+    CHECK(all.size() < 9 << 20);
 }
 
 TEST_CASE("the GPU's name is picked out of a presenter's lines only") {

@@ -15,7 +15,8 @@ namespace {
 PadInput random_input(std::mt19937& random) {
     constexpr u32 start = 1 << 3; // ends many of them
     const auto stick = [&] { return static_cast<f32>(random() % 17) / 8 - 1; };
-    return {.buttons = static_cast<u32>(random() & random()) & 0xFFF & ~start,
+    const auto held = static_cast<u32>(random());
+    return {.buttons = held & static_cast<u32>(random()) & 0xFFF & ~start,
             .circle_x = stick(),
             .circle_y = stick(),
             .touching = static_cast<u16>(random() % 2),
