@@ -30,7 +30,8 @@ Attention attention(const App& app);
 /// The menu over a game. Opening and closing it both let go of the console's controls.
 void set_menu_open(App& app, bool open);
 
-/// For whenever a title takes or leaves the screen: nothing stays that was about the one before it.
+/// For when a title leaves the screen, or could not be started: nothing stays that was about the one before
+/// it.
 void clear_attention(App& app);
 
 } // namespace frontend

@@ -20,7 +20,7 @@ bool FloodGate::admits(f64 seconds, LogLevel level, std::string_view target, std
     key.append(target).append(1, static_cast<char>(level)).append(kind);
 
     const std::lock_guard lock(mutex);
-    if (kinds.size() >= max_kinds) return true;
+    if (kinds.size() >= max_kinds && !kinds.contains(key)) return true;
     Kind& one = kinds[std::move(key)];
     if (one.length == 0) one = {level, std::string(target), seconds + shortest, shortest};
     if (one.passed < max_passed) {

@@ -16,9 +16,9 @@ using namespace std::chrono_literals;
 
 constexpr size_t min_members = 2;
 constexpr size_t max_greetings = 32;
-/// These keep the list of members, and the welcome, within what a frame holds.
 /// Each of these messages goes to all members as a whole list, so whoever floods the room with them waits.
 constexpr auto playing_pause = 20ms;
+/// These keep the list of members, and the welcome, within what a frame holds.
 constexpr size_t max_nickname_size = 128, max_text_size = 1024;
 
 struct MemberEntry {

@@ -18,15 +18,13 @@ std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_vi
 
 /// For when the GPU fails while the title runs.
 inline constexpr std::string_view lost_renderer_notice =
-    "The GPU stopped working, so the 3D is drawn in software from here on, which is much slower. Starting "
-    "the "
-    "game again tries the GPU anew; the log says what went wrong.";
+    "The GPU stopped working, so the 3D is drawn in software from here on, which is much slower. "
+    "Starting the game again tries the GPU anew; the log says what went wrong.";
 
 /// For when a file of the running title is cut short, or its disk goes away.
 inline constexpr std::string_view lost_image_notice =
-    "A part of the game's file can no longer be read: its disk is gone, or the file was changed. Save the "
-    "game if "
-    "you can, and start it again once the file is back.";
+    "A part of the game's file can no longer be read: its disk is gone, or the file was changed. "
+    "Save the game if you can, and start it again once the file is back.";
 
 /// For when a title ends to open the console's settings, its shop or another title.
 inline constexpr std::string_view other_program_notice =

@@ -36,15 +36,15 @@ ExitCode exit_early(const EarlyExit& exit) {
 
 /// The game is closed first, and its window with it. A worker may still sit in a system call that hears no
 /// stop, such as the look-up of a name, or a folder on a share that hangs: nobody waits for that.
-void end_within_a_second(App& app, ExitCode code) {
+void end_within_a_second(App& app) {
     if (!app.window.presenter) return;
     app.game.reset();
     app.window.gui.reset();
     app.window.presenter.reset();
-    auto impatient = base::start_thread("ending", [code](std::stop_token) {
+    auto impatient = base::start_thread("ending", [](std::stop_token) {
         std::this_thread::sleep_for(std::chrono::seconds{1});
         base::flush_log();
-        std::_Exit(code);
+        std::_Exit(success);
     });
     if (impatient) impatient->detach();
 }
@@ -81,7 +81,7 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
 
     const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
     if (ran) {
-        end_within_a_second(app, success);
+        end_within_a_second(app);
         return success;
     }
     base::journal().add(base::log_seconds(), base::LogLevel::error, "morvek", ran.error().message);

@@ -1,6 +1,7 @@
 #include "frontend/ui/pickers.h"
 
 #include "base/environment.h"
+#include "base/files.h"
 #include "base/log/log.h"
 #include "base/text.h"
 #include "frontend/app.h"
@@ -40,7 +41,6 @@ void use_path(App& app, PickerPurpose purpose, const std::filesystem::path& path
 }
 
 void use_answer(App& app, PickerPurpose purpose, const platform::Picked& picked) {
-    std::error_code ignored;
     if (!picked) {
         logger.warn("no file picker, {}", picked.error());
         app.ui.message = fmt::format("This desktop can't show a file picker.{}",
@@ -48,8 +48,7 @@ void use_answer(App& app, PickerPurpose purpose, const platform::Picked& picked)
     } else if (*picked && !is_storable_path(**picked)) {
         app.ui.message = fmt::format("{} can't be kept in the settings, as its name isn't valid text.",
                                      base::lossy_utf8(base::path_to_text(**picked)));
-    } else if (*picked && purpose == PickerPurpose::games_folder &&
-               !std::filesystem::is_directory(**picked, ignored)) {
+    } else if (*picked && purpose == PickerPurpose::games_folder && !base::is_folder(**picked)) {
         app.ui.message = fmt::format("{} is no folder that can be read. Choose a drive or a folder on it.",
                                      base::lossy_utf8(base::path_to_text(**picked)));
     } else if (*picked) {
