@@ -28,7 +28,7 @@ EntryMap collect_entries(const UnitTables& unit) {
         const KeptFunction& kept = unit.kept[index];
         const EntryRow row{kept.name, index};
         const u32 state = kept.function->thumb;
-        for (const u32 address : unit.written[index].entries) entries.try_emplace(address | state, row);
+        for (const u32 address : unit.entries[index]) entries.try_emplace(address | state, row);
         entries[kept.start | state] = row;
     }
     for (const OverrideSpec& spec : unit.overrides)

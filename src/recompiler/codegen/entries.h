@@ -20,7 +20,7 @@ struct UnitTables {
     const std::optional<std::string>& module_name;
     std::string_view prefix;
     std::span<const KeptFunction> kept;
-    std::span<const WrittenFunction> written; // in the order of `kept`
+    std::span<const EntryList> entries; // in the order of `kept`
     std::span<const OverrideSpec> overrides;
 };
 

@@ -33,10 +33,12 @@ struct UnitScope {
     bool in_module = false;
 };
 
+/// Discovery's entries and every instruction that follows an interpreted one, ascending.
+using EntryList = std::vector<u32>;
+
 struct WrittenFunction {
     std::string text; // the whole definition; it leaves the header's macros as it found them
-    /// Discovery's entries and every instruction that follows an interpreted one, ascending.
-    std::vector<u32> entries;
+    EntryList entries;
     /// The C functions that the text needs declared, with repeats. They point into the unit's names.
     std::vector<std::string_view> callees;
 };

@@ -137,31 +137,27 @@ size_t instruction_count(const KeptFunction& kept) {
     return kept.function->instructions.size();
 }
 
-size_t end_of_batch(std::span<const KeptFunction> kept, size_t first) {
-    size_t end = first;
-    for (size_t count = 0; end < kept.size() && count < instructions_per_batch; ++end)
-        count += instruction_count(kept[end]);
-    return end;
+size_t size_of_batch(std::span<const KeptFunction> kept) {
+    size_t size = 0;
+    for (size_t count = 0; size < kept.size() && count < instructions_per_batch; ++size)
+        count += instruction_count(kept[size]);
+    return size;
 }
 
-/// The functions' texts move into `code`; the result keeps their entries.
-base::Result<std::vector<WrittenFunction>> write_functions(const NamedUnit& unit, const Selection& selection,
-                                                           CodeFiles& code, base::WorkPool& pool) {
+/// The functions' texts move into `code`; the result has the entries of each.
+base::Result<std::vector<EntryList>> write_functions(const NamedUnit& unit, const Selection& selection,
+                                                     CodeFiles& code, base::WorkPool& pool) {
     const UnitScope scope{unit.code_image, selection.names, unit.prefix, unit.module_name.has_value()};
-    const std::span kept = selection.kept;
-    std::vector<WrittenFunction> written(kept.size());
-    for (size_t next = 0; next < kept.size();) {
-        const size_t end = end_of_batch(kept, next);
-        pool.parallel_for(end - next, [&](size_t i) {
-            written[next + i] = write_function(scope, kept[next + i], next + i);
-        });
-        for (; next < end; ++next) {
-            TRY(code.add(unit, written[next], instruction_count(kept[next])));
-            written[next].text = {};
-            written[next].callees = {};
-        }
+    std::vector<EntryList> entries;
+    for (std::span<const KeptFunction> rest = selection.kept; !rest.empty();) {
+        std::vector<WrittenFunction> batch(size_of_batch(rest));
+        pool.parallel_for(batch.size(),
+                          [&](size_t i) { batch[i] = write_function(scope, rest[i], entries.size() + i); });
+        for (size_t i = 0; i < batch.size(); ++i) TRY(code.add(unit, batch[i], instruction_count(rest[i])));
+        for (WrittenFunction& written : batch) entries.push_back(std::move(written.entries));
+        rest = rest.subspan(batch.size());
     }
-    return written;
+    return entries;
 }
 
 } // namespace
@@ -189,9 +185,9 @@ base::Result<std::vector<GeneratedFile>> stream_unit(std::span<const CodeUnit> u
         for (const OverrideSpec& spec : own) originals.take_over(unit, spec, selection.names);
         files.push_back({unit.header, unit_header(unit, own, selection.kept)});
 
-        const auto written = write_functions(unit, selection, code, pool);
-        TRY(written);
-        entries.add_unit({unit.code_image, unit.module_name, unit.prefix, selection.kept, *written, own});
+        const auto entry_lists = write_functions(unit, selection, code, pool);
+        TRY(entry_lists);
+        entries.add_unit({unit.code_image, unit.module_name, unit.prefix, selection.kept, *entry_lists, own});
     }
     TRY(code.close());
 
