@@ -2,8 +2,6 @@
 #include "core/state/kept_objects.h"
 #include "core/state/records/records.h"
 
-#include "core/system.h"
-
 namespace core {
 
 namespace {

@@ -27,10 +27,7 @@ RunState capture_run_state(const System& system) {
 }
 
 void restore_parts(System& system, ConsoleParts& parts) {
-    const auto moved = [](auto&... part) { return std::forward_as_tuple(std::move(part)...); };
-    leading_parts(system) = std::apply(moved, leading_parts(parts));
-    system.modules = std::move(parts.modules);
-    system.ldr_ro = std::move(parts.ldr_ro);
+    static_cast<ConsoleParts&>(system) = std::move(parts);
     // Both are so already in a state that was saved between two frames. Otherwise an instruction would run
     // twice, and a due timer that the list lacks would stop time for ever.
     system.cpu.branched = false;

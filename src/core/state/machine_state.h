@@ -2,29 +2,10 @@
 // into a `MachineState`, check it against the running console, and only then restore it, which cannot fail.
 #pragma once
 
-#include <tuple>
-
 #include "core/cheats/cheat.h"
-#include "core/cro/registry.h"
+#include "core/console_parts.h"
 #include "core/diagnostics.h"
-#include "core/kernel/kernel.h"
 #include "core/run_loop.h"
-#include "core/services/apt/apt.h"
-#include "core/services/boss.h"
-#include "core/services/camera/cam.h"
-#include "core/services/cecd.h"
-#include "core/services/dsp/dsp_service.h"
-#include "core/services/gsp/gsp.h"
-#include "core/services/input/hid.h"
-#include "core/services/input/ir_rst.h"
-#include "core/services/input/ir_user.h"
-#include "core/services/ldr_ro.h"
-#include "core/services/mic.h"
-#include "core/services/nfc.h"
-#include "core/services/srv.h"
-#include "core/services/wireless/dlp.h"
-#include "core/services/wireless/uds.h"
-#include "core/services/y2r/y2r.h"
 #include "core/state/memory_map.h"
 #include "core/state/open_files.h"
 #include "gpu/snapshot.h"
@@ -33,39 +14,6 @@ namespace core {
 
 /// Of an encoded machine state.
 inline constexpr size_t max_machine_state_size = 128 << 20;
-
-/// The members of `System` that are saved as they are and replaced whole, under the same names.
-struct ConsoleParts {
-    cpu::Cpu cpu;
-    Kernel kernel;
-    SrvState srv;
-    AptState apt;
-    GspState gsp;
-    HidState hid;
-    FsService fs;
-    DspState dsp;
-    IrUserState ir_user;
-    IrRstState ir_rst;
-    Y2rParams y2r;
-    NfcState nfc;
-    CecdState cecd;
-    BossState boss;
-    CameraState camera;
-    MicState mic;
-    UdsState uds;
-    DlpServer dlp;
-    IpcState ipc;
-    CroRegistry modules;
-    LdrRoState ldr_ro;
-};
-
-/// Of a `System` or of `ConsoleParts`, in their saved order: all but the last two, which are saved later.
-auto leading_parts(auto& console) {
-    return std::tie(console.cpu, console.kernel, console.srv, console.apt, console.gsp, console.hid,
-                    console.fs, console.dsp, console.ir_user, console.ir_rst, console.y2r, console.nfc,
-                    console.cecd, console.boss, console.camera, console.mic, console.uds, console.dlp,
-                    console.ipc);
-}
 
 /// What an enhancement has to put back when it is switched off.
 struct SavedCheatValues {
@@ -85,7 +33,7 @@ struct RunState {
     std::vector<SavedCheatValues> cheat_values;
 };
 
-/// `Parts` is `ConsoleParts`, or a reference to the `System` that is being saved.
+/// `Parts` is `ConsoleParts`, or a reference to those of the console that is being saved.
 template <class Parts> struct BasicMachineState {
     Parts parts;
     std::vector<SavedOpenFile> open_files;
@@ -94,7 +42,7 @@ template <class Parts> struct BasicMachineState {
     RunState run_state;
 };
 using MachineState = BasicMachineState<ConsoleParts>;
-using MachineStateView = BasicMachineState<const System&>;
+using MachineStateView = BasicMachineState<const ConsoleParts&>;
 
 /// Encoded. What a hardware renderer has drawn goes to guest memory first; nothing else changes.
 base::Result<std::vector<u8>> capture_machine_state(System& system);
