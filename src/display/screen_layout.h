@@ -22,6 +22,8 @@ struct ScreenView {
 
 struct ScreenExtent {
     f32 width = 0, height = 0;
+
+    bool operator==(const ScreenExtent&) const = default;
 };
 
 /// In window pixels from the top left corner, not always whole.

@@ -46,7 +46,8 @@ std::string outcome(Playing& playing) {
         {app.held.turbo_key, "fast"},
         {*app.held.blowing, "blowing"},
         {app.ui.binding_key || app.ui.binding_button, "capturing"},
-        {app.window.active_layout != Layout::stacked, std::string(word_of(app.window.active_layout))},
+        {app.effective_settings.layout != Layout::stacked,
+         std::string(word_of(app.effective_settings.layout))},
         {!calls.empty(), calls},
     };
     std::vector<std::string> words;
@@ -153,7 +154,7 @@ TEST_CASE_FIXTURE(Playing, "the left button touches the bottom screen wherever t
     on_window_event(app, FocusLost{});
     CHECK(hooks.take_calls() == "touch(10,20) touch(10,20) hover(10,20)");
 
-    app.window.active_layout = Layout::top_only;
+    app.effective_settings.layout = Layout::top_only;
     on_window_event(app, MouseButtonEvent{MouseButton::left, true});
     CHECK_FALSE(app.held.keyboard_pad.touching);
     CHECK(hooks.take_calls() == "");

@@ -43,7 +43,8 @@ TEST_CASE("a new window has the layout's size, as far as the monitor has room") 
 }
 
 TEST_CASE_FIXTURE(Playing, "the window follows the layout, which is saved where the title takes it from") {
-    app.args.scale = app.window.active_scale = 1;
+    app.args.scale = 1;
+    app.window.sized_for = size_in_force(app);
     open_window({500, 500});
     platform::Window& window = app.window.presenter->window;
     boot("hello");

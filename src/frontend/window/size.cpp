@@ -53,19 +53,23 @@ void request_size_for_layout(const App& app, platform::Window& window) {
 
 display::ScreenView screen_view(const App& app) {
     const Settings& settings = app.effective_settings;
-    return {.layout = app.window.active_layout,
-            .orientation = app.window.active_orientation,
-            .top_shape = app.window.active_top_shape,
+    return {.layout = settings.layout,
+            .orientation = settings.orientation,
+            .top_shape = settings.top_shape,
             .stereo = settings.stereo,
             .filter = settings.filter,
             .integer_scale = settings.integer_scale,
             .swap_eyes = settings.swap_eyes};
 }
 
+SizedFor size_in_force(const App& app) {
+    return {scale_in_force(app.args, app.effective_settings), layout_extent(screen_view(app))};
+}
+
 platform::PixelSize window_size_for_layout(const App& app, std::optional<platform::Monitor> monitor) {
-    const display::ScreenExtent extent = layout_extent(screen_view(app));
-    const Size base{std::ceil(extent.width), std::ceil(extent.height)};
-    const f64 scale = app.window.active_scale, factor = monitor ? monitor->scale_factor : 1;
+    const auto [chosen_scale, screens] = size_in_force(app);
+    const Size base{std::ceil(screens.width), std::ceil(screens.height)};
+    const f64 scale = chosen_scale, factor = monitor ? monitor->scale_factor : 1;
     const bool must_fit = monitor && !app.args.scale;
     if (app.effective_settings.integer_scale) {
         f64 multiple = std::round(scale * factor);
@@ -78,15 +82,8 @@ platform::PixelSize window_size_for_layout(const App& app, std::optional<platfor
 
 void resize_window_for_layout(App& app) {
     WindowState& state = app.window;
-    const Settings& settings = app.effective_settings;
-    auto active =
-        std::tie(state.active_scale, state.active_layout, state.active_orientation, state.active_top_shape);
-    const std::tuple wanted{scale_in_force(app.args, settings), settings.layout, settings.orientation,
-                            settings.top_shape};
-    if (active == wanted) return;
-    active = wanted;
-
-    if (!state.presenter) return;
+    const SizedFor wanted = size_in_force(app);
+    if (std::exchange(state.sized_for, wanted) == wanted || !state.presenter) return;
     platform::Window& window = state.presenter->window;
     if (window.is_fullscreen())
         state.resize_after_fullscreen = true;

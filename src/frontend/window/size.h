@@ -1,4 +1,4 @@
-// Keeps the window's size in step with the layout, orientation, top shape and scale that are in force.
+// Keeps the window's size in step with the scale and the screens' layout that are in force.
 #pragma once
 
 #include "frontend/window/state.h"
@@ -10,12 +10,14 @@ struct App;
 /// How the screens are shown now.
 display::ScreenView screen_view(const App& app);
 
-/// For the active layout and scale. Unless the scale is from the command line, it is made to fit `monitor`,
+SizedFor size_in_force(const App& app);
+
+/// For the layout and scale in force. Unless the scale is from the command line, it is made to fit `monitor`,
 /// whose scale factor also enlarges it.
 platform::PixelSize window_size_for_layout(const App& app, std::optional<platform::Monitor> monitor);
 
-/// After the effective settings have changed. A size that the user has dragged stays unless one of the four
-/// did; a maximised window keeps its size, a fullscreen one until it is a window again.
+/// After the effective settings have changed. A size that the user has dragged stays unless what it was made
+/// for did; a maximised window keeps its size, a fullscreen one until it is a window again.
 void resize_window_for_layout(App& app);
 
 void toggle_fullscreen(App& app);

@@ -12,6 +12,14 @@
 
 namespace frontend {
 
+/// What the window's size was made for.
+struct SizedFor {
+    u32 scale = 1;
+    display::ScreenExtent screens;
+
+    bool operator==(const SizedFor&) const = default;
+};
+
 struct WindowState {
     /// Neither is there in a headless run. The presenter goes first.
     std::optional<platform::EventLoop> event_loop;
@@ -23,11 +31,7 @@ struct WindowState {
     /// Ends the loop after this frame, with this outcome.
     std::optional<base::Result<void>> ending;
 
-    u32 active_scale = 1;
-    display::TopShape active_top_shape = display::TopShape::console;
-    display::Orientation active_orientation = display::Orientation::north;
-    display::Layout active_layout = display::Layout::stacked;
-
+    SizedFor sized_for;
     bool maximized_before_fullscreen = false;
     bool resize_after_fullscreen = false;
 };

@@ -312,13 +312,13 @@ TEST_CASE_FIXTURE(InGame, "a notice has its time, and the hooks' marks follow th
     run_frames(2);
     CHECK((!app.ui.notice && app.ui.message));
 
-    app.window.active_layout = display::Layout::bottom_only;
-    app.window.active_orientation = display::Orientation::east;
+    app.effective_settings.layout = display::Layout::bottom_only;
+    app.effective_settings.orientation = display::Orientation::east;
     const UiFrame frame = gather_frame(app, {{960, 1280}, 2});
     const TouchMark mark = frame.touch_marks.at(0), pointer = frame.pointer_mark.value().at;
     CHECK(std::tuple(std::lround(mark.x), std::lround(mark.y), mark.pressed) == std::tuple(479, 1, true));
     CHECK(std::tuple(std::lround(pointer.x), std::lround(pointer.y), pointer.pressed) ==
           std::tuple(1, 639, false));
-    app.window.active_layout = display::Layout::top_only;
+    app.effective_settings.layout = display::Layout::top_only;
     CHECK(gather_frame(app, canvas).touch_marks.empty());
 }
