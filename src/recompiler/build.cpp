@@ -96,6 +96,7 @@ std::vector<DiscoveryResult> discover_modules(GuestImage& image, u64 program_id,
     const KeepRunning go_on = until_stopped(options);
     std::vector<DiscoveryResult> found(image.size());
     pool.parallel_for(image.size(), [&](size_t i) { found[i] = discover_functions(image[i].module, go_on); });
+    if (!go_on()) return found;
     const size_t hinted = gather_hints(program_id, image[0].module, found[0], options.output_folder, go_on);
     if (hinted != 0)
         progress(Message{fmt::format("{} of the places Morvek interpreted start new functions", hinted)});
@@ -240,6 +241,7 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     TRY(overrides);
     TRY(add_natives(*overrides, image->front().module, progress));
     TRY(seed_overrides(*image, overrides->specs));
+    if (!go_on()) return fail("stopped");
 
     // A running game draws with the shared pool.
     std::optional<base::WorkPool> own_pool;

@@ -15,8 +15,9 @@ namespace {
 
 /// A code file closes after the function that brings it to this many guest instructions.
 constexpr size_t instructions_per_file = 5000;
-/// The text of this many is held at a time: some 60 MB, and work enough to keep every thread busy.
-constexpr size_t instructions_per_batch = 250'000;
+/// The text of this many is held at a time: work enough to keep every thread busy, and little enough that a
+/// stop soon counts.
+constexpr size_t instructions_per_batch = 50'000;
 
 /// A unit with the names that its symbols and its header go by.
 struct NamedUnit : CodeUnit {
