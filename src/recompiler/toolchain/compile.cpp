@@ -20,7 +20,7 @@ using base::path_to_text;
 using std::filesystem::path;
 
 /// What a compiler needs in memory for each byte of our C.
-constexpr u64 memory_per_source_byte = 600;
+constexpr u64 memory_per_source_byte = 200;
 constexpr u64 memory_reserve = u64{1} << 30;
 constexpr unsigned assumed_processors = 4;
 /// Windows starts no program with a command line of 32,767 characters or more.
