@@ -1,6 +1,7 @@
 // The Vulkan presenter's frames: what it keeps from one to the next, and how it gets over failures.
 #include <doctest/doctest.h>
 
+#include "display/vulkan/present/swapchain.h"
 #include "display/vulkan/present/texture.h"
 #include "support/log_capture.h"
 #include "support/vulkan_window.h"
@@ -214,7 +215,7 @@ TEST_CASE_FIXTURE(VulkanWindow, "the presenter has a device of its own when it i
     CHECK(shows(screens_in(red, black)));
 }
 
-TEST_CASE_FIXTURE(VulkanWindow, "on a surface that only has an sRGB format, the overlay keeps its colours") {
+TEST_CASE_FIXTURE(VulkanWindow, "on a surface that only has an sRGB format, all colours stay as they are") {
     vulkan.replace_instance_function(
         "vkGetPhysicalDeviceSurfaceFormatsKHR",
         +[](VkPhysicalDevice, VkSurfaceKHR, u32* count, VkSurfaceFormatKHR* formats) {
@@ -223,6 +224,30 @@ TEST_CASE_FIXTURE(VulkanWindow, "on a surface that only has an sRGB format, the 
             return VK_SUCCESS;
         });
     start_presenter();
-    present({}, {{one_texel(1, {8, 100, 200})}, {patch(1)}});
-    CHECK(shows(screens_in({8, 100, 200}, black)));
+    const Rgb color{8, 100, 200};
+    present({.bottom = plain(color)}, {{one_texel(1, color)}, {patch(1)}});
+    CHECK(shows(screens_in(color, color)));
+    present({plain(color), plain(color), plain(color)}, {}, {.stereo = Stereo::interlaced});
+    CHECK(shows(screens_in(color, color)));
+}
+
+TEST_CASE_FIXTURE(ValidatedVulkan,
+                  "of a surface's formats, one that takes the console's colours as they are is chosen") {
+    static std::vector<VkFormat> listed;
+    const auto device = open_device();
+    device->instance->vk.vkGetPhysicalDeviceSurfaceFormatsKHR = [](VkPhysicalDevice, VkSurfaceKHR, u32* count,
+                                                                   VkSurfaceFormatKHR* formats) {
+        *count = static_cast<u32>(listed.size());
+        for (u32 i = 0; formats && i < *count; ++i)
+            formats[i] = {listed[i], VK_COLOR_SPACE_SRGB_NONLINEAR_KHR};
+        return VK_SUCCESS;
+    };
+    const auto chosen_of = [&](std::initializer_list<VkFormat> formats) {
+        listed = formats;
+        return prepare_swapchain(*device, VK_NULL_HANDLE)->format.format;
+    };
+    CHECK(chosen_of({VK_FORMAT_B8G8R8A8_SRGB, VK_FORMAT_R8G8B8A8_UNORM, VK_FORMAT_B8G8R8A8_UNORM}) ==
+          VK_FORMAT_B8G8R8A8_UNORM);
+    CHECK(chosen_of({VK_FORMAT_B8G8R8A8_SRGB, VK_FORMAT_R8G8B8A8_UNORM}) == VK_FORMAT_R8G8B8A8_UNORM);
+    CHECK(chosen_of({VK_FORMAT_R8G8B8A8_SRGB, VK_FORMAT_B8G8R8A8_SRGB}) == VK_FORMAT_R8G8B8A8_SRGB);
 }

@@ -6,5 +6,5 @@ layout(push_constant) uniform Constants {
 #endif
 
 void main() {
-    color = vec4(filtered(screen, area, bounds), 1.0);
+    color = vec4(for_window(filtered(screen, area, bounds)), 1.0);
 }

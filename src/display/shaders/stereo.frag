@@ -31,9 +31,7 @@ void main() {
     vec3 left = swap != 0 ? second : first;
     vec3 right = swap != 0 ? first : second;
 
-    if (stereo == stereo_anaglyph) {
-        color = vec4(clamp(left * through_red + right * through_cyan, 0.0, 1.0), 1.0);
-    } else {
-        color = vec4((row_from_top() & 1) == 0 ? left : right, 1.0);
-    }
+    vec3 both = (row_from_top() & 1) == 0 ? left : right;
+    if (stereo == stereo_anaglyph) both = clamp(left * through_red + right * through_cyan, 0.0, 1.0);
+    color = vec4(for_window(both), 1.0);
 }

@@ -4,7 +4,6 @@
 #include <bit>
 #include <cstring>
 
-#include "display/vulkan/present/pipeline.h"
 #include "embedded/overlay_fragment_shader.h"
 #include "embedded/overlay_vertex_shader.h"
 
@@ -28,12 +27,9 @@ constexpr ResourceSteps buffer_steps{.error = vk_step_error,
                                      .bind = "binding an overlay buffer",
                                      .finish = "mapping an overlay buffer"};
 
-struct OverlayConstants {
-    f32 width = 0, height = 0;
-    u32 linear_output = 0, unused = 0;
-};
-constexpr VkPushConstantRange constants_range{VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
-                                              sizeof(OverlayConstants)};
+/// Of the window.
+using Size = std::array<f32, 2>;
+constexpr VkPushConstantRange size_range{VK_SHADER_STAGE_VERTEX_BIT, 0, sizeof(Size)};
 
 base::Result<void> create_overlay_buffer(BufferRecord& buffer, const Device& device, u64 size,
                                          VkBufferUsageFlags usage) {
@@ -64,16 +60,15 @@ std::optional<VkRect2D> scissor_for(const ClipRect& clip, VkExtent2D window) {
 
 } // namespace
 
-base::Result<void> OverlayPainter::create(VkRenderPass render_pass, bool linear_output) {
-    converts_colors = linear_output;
+base::Result<void> OverlayPainter::create(const PresentTarget& target) {
     TRY(vk_step("creating the overlay descriptor layout",
                 create_descriptor_set_layout(set_layout, device, 1)));
     TRY(vk_step("creating an overlay sampler", nearest.create(device, sampler_with(VK_FILTER_NEAREST))));
     TRY(vk_step("creating an overlay sampler", linear.create(device, sampler_with(VK_FILTER_LINEAR))));
-    return create_overlay_pipeline(render_pass);
+    return create_overlay_pipeline(target);
 }
 
-base::Result<void> OverlayPainter::create_overlay_pipeline(VkRenderPass render_pass) {
+base::Result<void> OverlayPainter::create_overlay_pipeline(const PresentTarget& target) {
     constexpr VkVertexInputAttributeDescription attributes[] = {
         {0, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(OverlayVertex, x)},
         {1, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(OverlayVertex, u)},
@@ -84,8 +79,8 @@ base::Result<void> OverlayPainter::create_overlay_pipeline(VkRenderPass render_p
         compile_present_shader(device, ShaderStage::fragment, embedded::overlay_fragment_shader);
     TRY(fragment);
     TRY(vk_step("creating the overlay pipeline layout",
-                create_pipeline_layout(layout, device, *set_layout, {&constants_range, 1})));
-    const PresentPipeline wanted{.render_pass = render_pass,
+                create_pipeline_layout(layout, device, *set_layout, {&size_range, 1})));
+    const PresentPipeline wanted{.target = target,
                                  .layout = *layout,
                                  .vertex = **vertex,
                                  .fragment = **fragment,
@@ -218,15 +213,14 @@ void OverlayPainter::record_draws(VkCommandBuffer commands, VkExtent2D window,
                                   std::span<const OverlayMesh> meshes) const {
     const FrameSlot& frame = slots[slot];
     if (meshes.empty() || !frame.geometry.buffer) return;
-    const OverlayConstants constants{static_cast<f32>(window.width), static_cast<f32>(window.height),
-                                     converts_colors};
-    const VkViewport viewport{0, 0, constants.width, constants.height, 0, 1};
+    const Size size{static_cast<f32>(window.width), static_cast<f32>(window.height)};
+    const VkViewport viewport{0, 0, size[0], size[1], 0, 1};
     const VkDeviceSize vertex_offset = 0;
 
     const VolkDeviceTable& vk = device.vk;
     vk.vkCmdBindPipeline(commands, VK_PIPELINE_BIND_POINT_GRAPHICS, *pipeline);
     vk.vkCmdSetViewport(commands, 0, 1, &viewport);
-    vk.vkCmdPushConstants(commands, *layout, constants_range.stageFlags, 0, sizeof constants, &constants);
+    vk.vkCmdPushConstants(commands, *layout, size_range.stageFlags, 0, size_range.size, &size);
     vk.vkCmdBindVertexBuffers(commands, 0, 1, frame.geometry.buffer.address(), &vertex_offset);
     vk.vkCmdBindIndexBuffer(commands, *frame.geometry.buffer, frame.index_offset, VK_INDEX_TYPE_UINT32);
 

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "display/screen_types.h"
+#include "display/vulkan/present/pipeline.h"
 #include "display/vulkan/present/texture.h"
 
 namespace display {
@@ -14,8 +15,7 @@ class OverlayPainter {
 public:
     explicit OverlayPainter(const Device& drawing) : device(drawing) {}
 
-    /// `linear_output` is for a window whose format encodes what is written to it.
-    base::Result<void> create(VkRenderPass render_pass, bool linear_output);
+    base::Result<void> create(const PresentTarget& target);
 
     void take_textures(const OverlayFrame& frame);
     /// The GPU must be done with the slot's last frame.
@@ -39,7 +39,7 @@ private:
         std::vector<OverlayTexture> released;
     };
 
-    base::Result<void> create_overlay_pipeline(VkRenderPass render_pass);
+    base::Result<void> create_overlay_pipeline(const PresentTarget& target);
     base::Result<VkDescriptorSet> take_descriptor_set();
     base::Result<void> replace_texture(const OverlayTextureUpdate& update);
     void retire_texture(u64 id);
@@ -48,7 +48,6 @@ private:
     base::Result<void> fill_geometry(std::span<const OverlayMesh> meshes);
 
     const Device& device;
-    bool converts_colors = false;
     Owned<VkDescriptorSetLayout> set_layout;
     Owned<VkPipelineLayout> layout;
     Owned<VkPipeline> pipeline;

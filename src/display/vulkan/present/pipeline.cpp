@@ -64,11 +64,12 @@ VkResult create_pipeline_layout(Owned<VkPipelineLayout>& layout, const Device& d
 
 VkResult create_present_pipeline(Owned<VkPipeline>& pipeline, const Device& device,
                                  const PresentPipeline& wanted) {
-    const VkSpecializationMapEntry entry{0, 0, sizeof wanted.variant};
-    const VkSpecializationInfo variant{1, &entry, sizeof wanted.variant, &wanted.variant};
+    const std::array<i32, 2> values{wanted.variant, wanted.target.linear_output};
+    constexpr VkSpecializationMapEntry entries[] = {{0, 0, sizeof(i32)}, {1, sizeof(i32), sizeof(i32)}};
+    const VkSpecializationInfo constants{std::size(entries), entries, sizeof values, values.data()};
     const VkPipelineShaderStageCreateInfo stages[] = {
         stage_of(VK_SHADER_STAGE_VERTEX_BIT, wanted.vertex),
-        stage_of(VK_SHADER_STAGE_FRAGMENT_BIT, wanted.fragment, &variant)};
+        stage_of(VK_SHADER_STAGE_FRAGMENT_BIT, wanted.fragment, &constants)};
     const VkVertexInputBindingDescription binding{0, wanted.vertex_size, VK_VERTEX_INPUT_RATE_VERTEX};
     const VkPipelineVertexInputStateCreateInfo vertices{
         .sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO,
@@ -92,7 +93,7 @@ VkResult create_present_pipeline(Owned<VkPipeline>& pipeline, const Device& devi
                                             .pColorBlendState = &blend,
                                             .pDynamicState = &set_for_each_draw,
                                             .layout = wanted.layout,
-                                            .renderPass = wanted.render_pass};
+                                            .renderPass = wanted.target.render_pass};
     VkPipeline made = VK_NULL_HANDLE;
     const VkResult result =
         device.vk.vkCreateGraphicsPipelines(device.handle, VK_NULL_HANDLE, 1, &info, nullptr, &made);

@@ -14,8 +14,15 @@ base::Result<Owned<VkShaderModule>> compile_present_shader(const Device& device,
                                               VkDescriptorSetLayout textures,
                                               std::span<const VkPushConstantRange> constants);
 
-struct PresentPipeline {
+/// The window's images, for those who draw into them.
+struct PresentTarget {
     VkRenderPass render_pass = VK_NULL_HANDLE;
+    /// Their format encodes as sRGB what is written to it.
+    bool linear_output = false;
+};
+
+struct PresentPipeline {
+    PresentTarget target;
     VkPipelineLayout layout = VK_NULL_HANDLE;
     VkShaderModule vertex = VK_NULL_HANDLE, fragment = VK_NULL_HANDLE;
     /// The fragment shader's specialisation constant 0, if it has one.

@@ -61,8 +61,9 @@ struct VulkanPresenter::Objects {
         auto prepared = prepare_swapchain(device, opened->surface);
         TRY(prepared);
         swapchain = std::move(*prepared);
-        TRY(screens.create(*swapchain.render_pass));
-        TRY(overlay.create(*swapchain.render_pass, encodes_srgb(swapchain)));
+        const PresentTarget target{*swapchain.render_pass, encodes_srgb(swapchain)};
+        TRY(screens.create(target));
+        TRY(overlay.create(target));
         TRY(create_frame_slots());
         return create_swapchain(swapchain, device, window_size);
     }

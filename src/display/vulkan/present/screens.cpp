@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/sat.h"
-#include "display/vulkan/present/pipeline.h"
 #include "embedded/screen_fragment_shader.h"
 #include "embedded/screen_vertex_shader.h"
 #include "embedded/stereo_fragment_shader.h"
@@ -62,11 +61,11 @@ VkRect2D scissor_for(const ScreenRect& rect, VkExtent2D window) {
 
 } // namespace
 
-base::Result<void> ScreenPainter::create(VkRenderPass render_pass) {
+base::Result<void> ScreenPainter::create(const PresentTarget& target) {
     const auto vertex = compile_present_shader(device, ShaderStage::vertex, embedded::screen_vertex_shader);
     TRY(vertex);
-    TRY(create_pipelines(single, render_pass, **vertex, 1));
-    TRY(create_pipelines(stereo, render_pass, **vertex, 2));
+    TRY(create_pipelines(single, target, **vertex, 1));
+    TRY(create_pipelines(stereo, target, **vertex, 2));
     TRY(vk_step("creating the sampler", sampler.create(device, sampler_with(VK_FILTER_LINEAR))));
     TRY(allocate_sets());
     TRY(create_screen_image(left, {gpu::top_screen_width, gpu::screen_height}));
@@ -74,7 +73,7 @@ base::Result<void> ScreenPainter::create(VkRenderPass render_pass) {
     return create_screen_image(right, left.texture.size);
 }
 
-base::Result<void> ScreenPainter::create_pipelines(Pipelines& pipelines, VkRenderPass render_pass,
+base::Result<void> ScreenPainter::create_pipelines(Pipelines& pipelines, const PresentTarget& target,
                                                    VkShaderModule vertex, u32 image_count) {
     const bool both_eyes = image_count == 2;
     TRY(vk_step("creating the descriptor set layout",
@@ -92,7 +91,7 @@ base::Result<void> ScreenPainter::create_pipelines(Pipelines& pipelines, VkRende
     TRY(vk_step("creating the pipeline layout",
                 create_pipeline_layout(pipelines.layout, device, *pipelines.set_layout, ranges)));
 
-    PresentPipeline wanted{render_pass, *pipelines.layout, vertex, **fragment};
+    PresentPipeline wanted{target, *pipelines.layout, vertex, **fragment};
     for (Owned<VkPipeline>& pipeline : pipelines.by_sampling) {
         TRY(vk_step("creating the pipeline", create_present_pipeline(pipeline, device, wanted)));
         ++wanted.variant;

@@ -6,6 +6,7 @@
 #include "display/screen_layout.h"
 #include "display/screen_sampling.h"
 #include "display/screen_types.h"
+#include "display/vulkan/present/pipeline.h"
 #include "display/vulkan/present/texture.h"
 
 namespace display {
@@ -14,7 +15,7 @@ class ScreenPainter {
 public:
     explicit ScreenPainter(const Device& drawing) : device(drawing) {}
 
-    base::Result<void> create(VkRenderPass render_pass);
+    base::Result<void> create(const PresentTarget& target);
 
     /// The GPU must be done with the slot's last frame.
     base::Result<void> prepare(size_t frame_slot, const ScreenImages& images);
@@ -53,8 +54,8 @@ private:
         std::array<VkDescriptorSet, frame_slot_count> sets{};
     };
 
-    base::Result<void> create_pipelines(Pipelines& pipelines, VkRenderPass render_pass, VkShaderModule vertex,
-                                        u32 image_count);
+    base::Result<void> create_pipelines(Pipelines& pipelines, const PresentTarget& target,
+                                        VkShaderModule vertex, u32 image_count);
     base::Result<void> allocate_sets();
     base::Result<void> create_screen_image(Screen& screen, VkExtent2D size);
     base::Result<void> upload_screen_image(Screen& screen, const gpu::ScreenImage& image);

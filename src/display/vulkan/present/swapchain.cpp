@@ -16,10 +16,11 @@ base::Result<VkSurfaceFormatKHR> query_surface_formats(const Device& device, VkS
     if (!formats) return vk_step_error("querying surface formats", formats.error());
     if (formats->empty()) return base::fail("the surface reports no formats");
     // The console's pixels are encoded already, and should reach the display as they are.
-    for (const VkSurfaceFormatKHR& format : *formats)
-        if (format.format == VK_FORMAT_B8G8R8A8_UNORM &&
-            format.colorSpace == VK_COLOR_SPACE_SRGB_NONLINEAR_KHR)
-            return format;
+    for (const VkFormat as_they_are :
+         {VK_FORMAT_B8G8R8A8_UNORM, VK_FORMAT_R8G8B8A8_UNORM, VK_FORMAT_A8B8G8R8_UNORM_PACK32})
+        for (const VkSurfaceFormatKHR& format : *formats)
+            if (format.format == as_they_are && format.colorSpace == VK_COLOR_SPACE_SRGB_NONLINEAR_KHR)
+                return format;
     return formats->front();
 }
 
@@ -122,7 +123,8 @@ base::Result<Swapchain> prepare_swapchain(const Device& device, VkSurfaceKHR sur
 
 bool encodes_srgb(const Swapchain& swapchain) {
     return swapchain.format.format == VK_FORMAT_R8G8B8A8_SRGB ||
-           swapchain.format.format == VK_FORMAT_B8G8R8A8_SRGB;
+           swapchain.format.format == VK_FORMAT_B8G8R8A8_SRGB ||
+           swapchain.format.format == VK_FORMAT_A8B8G8R8_SRGB_PACK32;
 }
 
 base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
