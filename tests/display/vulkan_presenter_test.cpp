@@ -143,6 +143,29 @@ TEST_CASE_FIXTURE(VulkanWindow,
     fails(vk.vkCreateSwapchainKHR, "creating the swapchain");
 }
 
+TEST_CASE_FIXTURE(VulkanWindow,
+                  "a surface that calls all images suboptimal gets new ones once for each size") {
+    static VolkDeviceTable real;
+    static int swapchains;
+    start_presenter();
+    VolkDeviceTable& vk = presenter->shared_device()->vk;
+    real = vk;
+    swapchains = 0;
+    vk.vkCreateSwapchainKHR = [](auto... arguments) {
+        ++swapchains;
+        return real.vkCreateSwapchainKHR(arguments...);
+    };
+    vk.vkQueuePresentKHR = [](VkQueue queue, const VkPresentInfoKHR* info) {
+        const VkResult result = real.vkQueuePresentKHR(queue, info);
+        return result == VK_SUCCESS ? VK_SUBOPTIMAL_KHR : result;
+    };
+    for (const int expected : {1, 3}) {
+        for (int frame = 0; frame < 10; ++frame) REQUIRE(present({plain(red), plain(blue)}) == "");
+        CHECK(swapchains == expected);
+        resize(400, 300);
+    }
+}
+
 TEST_CASE_FIXTURE(VulkanWindow, "a minimised window draws nothing and loses no texture") {
     start_presenter();
     auto& query = presenter->shared_device()->instance->vk.vkGetPhysicalDeviceSurfaceCapabilitiesKHR;

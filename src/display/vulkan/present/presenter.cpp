@@ -122,8 +122,12 @@ struct VulkanPresenter::Objects {
     }
 
     base::Result<Outcome> outcome_of(std::string_view step, VkResult result) {
-        if (result != VK_SUCCESS) swapchain.needs_recreate = true;
-        if (result == VK_SUCCESS || result == VK_SUBOPTIMAL_KHR) return Outcome::done;
+        if (result == VK_SUCCESS) return Outcome::done;
+        if (result == VK_SUBOPTIMAL_KHR) {
+            swapchain.needs_recreate |= may_find_better_images(swapchain, device);
+            return Outcome::done;
+        }
+        swapchain.needs_recreate = true;
         if (result == VK_ERROR_OUT_OF_DATE_KHR) return Outcome::out_of_date;
         return vk_step_error(step, result);
     }

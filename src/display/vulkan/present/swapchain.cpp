@@ -52,6 +52,14 @@ base::Result<void> create_present_render_pass(Swapchain& swapchain, const Device
     return vk_step("creating the render pass", swapchain.render_pass.create(device, info));
 }
 
+base::Result<VkSurfaceCapabilitiesKHR> query_capabilities(const Device& device, VkSurfaceKHR surface) {
+    VkSurfaceCapabilitiesKHR capabilities{};
+    TRY(vk_step("querying surface capabilities",
+                device.instance->vk.vkGetPhysicalDeviceSurfaceCapabilitiesKHR(device.physical, surface,
+                                                                              &capabilities)));
+    return capabilities;
+}
+
 VkExtent2D extent_for(const VkSurfaceCapabilitiesKHR& surface, platform::PixelSize window) {
     constexpr u32 left_to_us = 0xFFFFFFFF;
     if (surface.currentExtent.width != left_to_us) return surface.currentExtent;
@@ -130,12 +138,10 @@ bool encodes_srgb(const Swapchain& swapchain) {
 base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
                                     platform::PixelSize window_size) {
     swapchain.needs_recreate = true;
-    VkSurfaceCapabilitiesKHR surface{};
-    TRY(vk_step("querying surface capabilities",
-                device.instance->vk.vkGetPhysicalDeviceSurfaceCapabilitiesKHR(device.physical,
-                                                                              swapchain.surface, &surface)));
+    const auto surface = query_capabilities(device, swapchain.surface);
+    TRY(surface);
     swapchain.window_size = window_size;
-    swapchain.extent = extent_for(surface, window_size);
+    swapchain.extent = extent_for(*surface, window_size);
     if (swapchain.extent.width == 0 || swapchain.extent.height == 0) return {};
     const auto mode = pick_present_mode(device, swapchain.surface);
     TRY(mode);
@@ -146,13 +152,13 @@ base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
     const Owned<VkSwapchainKHR> old = std::move(swapchain.handle);
     const VkSwapchainCreateInfoKHR info{.sType = VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR,
                                         .surface = swapchain.surface,
-                                        .minImageCount = image_count_for(surface),
+                                        .minImageCount = image_count_for(*surface),
                                         .imageFormat = swapchain.format.format,
                                         .imageColorSpace = swapchain.format.colorSpace,
                                         .imageExtent = swapchain.extent,
                                         .imageArrayLayers = 1,
                                         .imageUsage = VK_IMAGE_USAGE_COLOR_ATTACHMENT_BIT,
-                                        .preTransform = surface.currentTransform,
+                                        .preTransform = surface->currentTransform,
                                         .compositeAlpha = VK_COMPOSITE_ALPHA_OPAQUE_BIT_KHR,
                                         .presentMode = *mode,
                                         .clipped = VK_TRUE,
@@ -165,6 +171,15 @@ base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
     for (const VkImage image : *images) TRY(add_image(swapchain, device, image));
     swapchain.needs_recreate = false;
     return {};
+}
+
+bool may_find_better_images(Swapchain& swapchain, const Device& device) {
+    const auto surface = query_capabilities(device, swapchain.surface);
+    if (!surface) return true;
+    const auto [width, height] = extent_for(*surface, swapchain.window_size);
+    const bool fits = width == swapchain.extent.width && height == swapchain.extent.height;
+    const std::array<u32, 3> shape{width, height, surface->currentTransform};
+    return std::exchange(swapchain.better_shape, shape) != shape || !fits;
 }
 
 } // namespace display

@@ -24,6 +24,8 @@ struct Swapchain {
     /// What the window measured when the images were made.
     platform::PixelSize window_size;
     bool presents_fifo = true;
+    /// Width, height and turn of the images that last took the place of suboptimal ones.
+    std::array<u32, 3> better_shape{};
     /// The images cannot be drawn into.
     bool needs_recreate = true;
 };
@@ -38,5 +40,9 @@ bool encodes_srgb(const Swapchain& swapchain);
 /// failure, and for a minimised window, `needs_recreate` is set.
 base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
                                     platform::PixelSize window_size);
+
+/// After the surface has called its images suboptimal: whether new ones are worth a try. Some surfaces say it
+/// of all images, so they get one try until they change.
+bool may_find_better_images(Swapchain& swapchain, const Device& device);
 
 } // namespace display
