@@ -46,8 +46,10 @@ void drop_lost_renderer(System& system) {
 
 bool drop_shared_renderer(System& system) {
     const bool shared = system.gpu.renderer && system.gpu.renderer->shown_from_gpu();
-    if (shared) drop_renderer(system);
-    return shared;
+    if (!shared) return false;
+    write_back_drawn(system, 0, UINT32_MAX);
+    drop_renderer(system);
+    return true;
 }
 
 } // namespace core

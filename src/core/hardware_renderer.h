@@ -25,8 +25,8 @@ void use_texture_pack(System& system, const std::filesystem::path& folder);
 /// At each frame's end. The software rasterizer takes over; what only the GPU held is gone.
 void drop_lost_renderer(System& system);
 
-/// The same for when the presenter finds its GPU lost, which a renderer that draws nothing just now would not
-/// notice. Says whether there was a renderer on that GPU.
+/// The same for when the presenter gives up its GPU, which may only have lost the window: what a working one
+/// holds arrives in guest memory first. Says whether there was a renderer on that GPU.
 bool drop_shared_renderer(System& system);
 
 } // namespace core

@@ -60,7 +60,8 @@ struct OverlayFrame {
 struct PresentError {
     /// Happens now and then, and mends itself.
     bool swapchain_recreated = false;
-    /// The driver was reset or the GPU taken away: only a new presenter can show anything.
+    /// The driver was reset, or the GPU or the window's surface taken away: only a presenter that is made
+    /// anew can show anything.
     bool device_lost = false;
     std::string text;
 };

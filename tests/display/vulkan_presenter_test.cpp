@@ -144,6 +144,30 @@ TEST_CASE_FIXTURE(VulkanWindow,
 }
 
 TEST_CASE_FIXTURE(VulkanWindow,
+                  "a lost surface is renewed, and the device goes on with all that lies there") {
+    start_presenter();
+    const auto device = presenter->shared_device();
+    present({}, {{one_texel(1, red)}, {patch(1)}});
+    const auto lose = [&](auto& entry, VkResult result) {
+        fail_once(entry, result);
+        const auto presented = presenter->present(window.inner_size(), {}, {}, {});
+        REQUIRE(!presented);
+        CHECK(presented.error().device_lost);
+        return presenter->renew_surface(window).ok();
+    };
+    const auto goes_on = [&] {
+        return present({.bottom = plain(blue)}, {.meshes = {patch(1)}}) == "" && shows(screens_in(red, blue));
+    };
+    CHECK(lose(device->vk.vkAcquireNextImageKHR, VK_ERROR_SURFACE_LOST_KHR));
+    CHECK(goes_on());
+    CHECK(lose(device->vk.vkQueuePresentKHR, VK_ERROR_SURFACE_LOST_KHR));
+    CHECK(goes_on());
+    CHECK(goes_on());
+    CHECK(presenter->shared_device() == device);
+    CHECK_FALSE(lose(device->vk.vkWaitForFences, VK_ERROR_DEVICE_LOST));
+}
+
+TEST_CASE_FIXTURE(VulkanWindow,
                   "a surface that calls all images suboptimal gets new ones once for each size") {
     static VolkDeviceTable real;
     static int swapchains;

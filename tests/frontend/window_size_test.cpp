@@ -69,15 +69,19 @@ TEST_CASE_FIXTURE(Playing, "the window follows the layout, which is saved where 
     CHECK(saved.per_game[key].layout == Layout::bottom_only);
 }
 
-TEST_CASE_FIXTURE(Playing, "a failed presentation ends nothing, two seconds of them end the program") {
+TEST_CASE_FIXTURE(Playing, "only many failed presentations in a row, for two seconds, are for good") {
     const PresentError lost{.text = "lost"};
-    note_present_result(app.window, lost, now);
-    note_present_result(app.window, {}, now + 1s);
-    note_present_result(app.window, PresentError{.swapchain_recreated = true}, now + 1s);
-    note_present_result(app.window, lost, now + 2s);
-    note_present_result(app.window, lost, now + 3999ms);
-    CHECK_FALSE(app.window.ending);
+    const auto fails = [&](int count, Duration after) {
+        bool for_good = false;
+        while (count-- > 0) for_good = fails_for_good(app.window, lost, now + after);
+        return for_good;
+    };
+    CHECK_FALSE(fails(20, 0s));
+    CHECK_FALSE(fails(20, 1999ms));
+    CHECK_FALSE(fails_for_good(app.window, {}, now + 2s));
+    CHECK_FALSE(fails(1, 2s));
+    CHECK_FALSE(fails_for_good(app.window, PresentError{.swapchain_recreated = true}, now + 1h));
+    CHECK_FALSE(fails(8, 1h));
     CHECK(log.count("presentation failed: lost") == 2);
-    note_present_result(app.window, lost, now + 4s);
-    CHECK(app.window.ending.value().error().message == "presentation failed: lost");
+    CHECK(fails(1, 1h));
 }

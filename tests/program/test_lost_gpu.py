@@ -1,4 +1,4 @@
-"""The GPU that draws the 3D and shows the window is lost in the middle of a game."""
+"""The GPU that draws the 3D and shows the window is lost in the middle of a game, or only the window's surface."""
 
 import json
 
@@ -10,8 +10,7 @@ YELLOW = 0xFFFF00
 
 
 class LostGpu(MenuCase):
-    def setUp(self):
-        super().setUp()
+    def play(self, **variables):
         driver = {"file_format_version": "1.0.0",
                   "ICD": {"api_version": "1.3.0", "library_path": str(BUILD / "bin" / "frail_gpu.so")}}
         manifest = self.put("frail_lvp.json", json.dumps(driver).encode())
@@ -19,7 +18,7 @@ class LostGpu(MenuCase):
         self.start_display()
         # The validation layer would count the work that a lost device refused as submitted.
         self.start("--mute", "--rasterizer", "hardware", TITLES / "coins.cxi", VK_DRIVER_FILES=str(manifest),
-                   VK_INSTANCE_LAYERS="")
+                   VK_INSTANCE_LAYERS="", **variables)
         self.expect("shown straight from the GPU")
         self.find_window("^Morvek")
         self.expect_coin(1)
@@ -27,16 +26,27 @@ class LostGpu(MenuCase):
     def expect_coin(self, number: int):
         self.expect_picture({(40 * number - 20, GAME_TOP + 20): YELLOW, (40 * number + 20, GAME_TOP + 20): 0})
 
-    def lose_gpu_and_read_the_notice(self):
-        (self.folder / "lost").touch()
+    def take_coin(self, number: int):
+        self.tool("xdotool", "keydown", "x")
+        self.expect_coin(number)
+        self.tool("xdotool", "keyup", "x")
+
+    def read_the_notice(self):
         self.click_at(335, self.find("The GPU stopped working")[1] + 90)
         self.expect_gone("The GPU stopped working")
 
+    def expect_opengl(self):
+        """In a window of its own."""
+        self.expect("presenting with OpenGL instead")
+        self.find_window("^Morvek")
+        self.read_the_notice()
+
     def test_the_game_goes_on_in_software_and_a_reset_takes_the_new_device(self):
-        self.lose_gpu_and_read_the_notice()
-        self.tool("xdotool", "keydown", "x")
-        self.expect_coin(2)
-        self.tool("xdotool", "keyup", "x", "key", "Escape")
+        self.play()
+        (self.folder / "lost").touch()
+        self.read_the_notice()
+        self.take_coin(2)
+        self.press("Escape")
         self.click("Reset")
         self.expect("shown straight from the GPU")
         self.expect_coin(1)
@@ -44,13 +54,36 @@ class LostGpu(MenuCase):
         # A renderer that draws nothing does not notice the loss by itself.
         self.press("Escape")
         self.find("Resume")
-        self.lose_gpu_and_read_the_notice()
+        (self.folder / "lost").touch()
+        self.read_the_notice()
         self.click("Resume")
         self.expect_coin(1)
         self.quit()
         self.assertEqual(self.log().count("the GPU stopped working, drawing in software"), 2)
 
-    def test_when_no_new_device_can_be_had_the_program_ends_with_a_sentence(self):
+    def test_a_lost_surface_is_renewed_and_one_that_stays_lost_gives_way_to_opengl(self):
+        self.play()
+        lost = self.folder / "surface lost"
+        lost.touch()
+        self.expect("presentation failed: acquiring an image: ERROR_SURFACE_LOST_KHR")
+        self.take_coin(2)
+        self.assertFalse(lost.exists())
+        self.assertNotIn("drawing in software", self.log())
+
+        lost.mkdir()
+        self.expect_opengl()
+        self.take_coin(3)
+        self.quit()
+
+    def test_without_a_new_device_opengl_takes_over(self):
+        self.play()
+        (self.folder / "lost").mkdir()
+        self.expect_opengl()
+        self.expect_coin(1)
+        self.quit()
+
+    def test_when_nothing_can_show_the_game_the_program_ends_with_a_sentence(self):
+        self.play(SDL_OPENGL_LIBRARY="missing")
         (self.folder / "lost").mkdir()
         self.expect("morvek: presentation failed: the GPU stopped working, creating the device: ")
         self.assertEqual(self.program.wait(PATIENCE), 1)

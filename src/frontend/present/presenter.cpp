@@ -42,12 +42,25 @@ base::Result<Presenter> create_presenter(const platform::WindowAttributes& attri
     return presenter;
 }
 
+base::Result<void> renew_surface(Presenter& presenter) {
+    return std::get<display::VulkanPresenter>(presenter.backend).renew_surface(presenter.window);
+}
+
 base::Result<void> restart_vulkan(Presenter& presenter) {
     // A window can have only one swapchain at a time.
     presenter.backend = NoBackend{};
     auto vulkan = display::VulkanPresenter::create(presenter.window);
     TRY(vulkan);
     presenter.backend = std::move(*vulkan);
+    return {};
+}
+
+base::Result<void> switch_to_opengl(Presenter& presenter, const platform::WindowAttributes& attributes) {
+    presenter.backend = NoBackend{};
+    auto with_opengl = create_presenter(attributes, display::BackendKind::OpenGl);
+    TRY(with_opengl);
+    if (presenter.window.is_fullscreen()) with_opengl->window.set_fullscreen(true);
+    presenter = std::move(*with_opengl);
     return {};
 }
 

@@ -25,9 +25,16 @@ struct Presenter {
 base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
                                          display::BackendKind kind);
 
+/// After a `device_lost`, the least that may help: a new surface for the window, on which the device and all
+/// that lies there goes on.
+base::Result<void> renew_surface(Presenter& presenter);
+
 /// Gives a Vulkan presenter's window a new device, which has none of the old one's images and textures. After
 /// a failure the window stays empty.
 base::Result<void> restart_vulkan(Presenter& presenter);
+
+/// Opens another window, which takes the place of the one that Vulkan fails to show anything in.
+base::Result<void> switch_to_opengl(Presenter& presenter, const platform::WindowAttributes& attributes);
 
 /// "none", "opengl" or "vulkan".
 std::string_view backend_name(const Presenter& presenter);

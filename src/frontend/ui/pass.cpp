@@ -36,14 +36,37 @@ gpu::ScreenImage lent(const Picture& picture) {
     return {gpu::CpuPicture{{no_owner, &picture.rgba}}, picture.width, picture.height};
 }
 
-/// All that lay on the old device goes with it: the renderer, and the textures that the menus sent only once.
-void replace_lost_device(App& app) {
+/// All that lies on the presenter's device goes with it: the renderer, and the textures that the menus sent
+/// only once.
+void leave_device(App& app) {
     if (app.game && drop_shared_renderer(*app.game->system)) app.ui.message = lost_renderer_notice;
-    if (const auto restarted = restart_vulkan(*app.window.presenter); !restarted)
-        app.window.ending = base::fail("presentation failed: the GPU stopped working, {}", restarted.error());
     app.window.gui.emplace();
     app.ui.background_path.reset();
     app.ui.background_texture.reset();
+}
+
+/// The last resort, after which a failure ends the program.
+void present_with_opengl(App& app, std::string_view failure) {
+    Presenter& presenter = *app.window.presenter;
+    if (!std::holds_alternative<GlBackend>(presenter.backend)) {
+        const platform::Window& window = presenter.window;
+        const bool fills_monitor = window.is_fullscreen() || window.is_maximized();
+        const platform::PixelSize size =
+            fills_monitor ? window_size_for_layout(app, window.monitor()) : window.inner_size();
+        logger.warn("presentation failed: {}, presenting with OpenGL instead", failure);
+        const auto switched = switch_to_opengl(presenter, {"Morvek", size});
+        if (switched) return app.window.failing_since.reset();
+        logger.error("{}", switched.error());
+    }
+    app.window.ending = base::fail("presentation failed: {}", failure);
+}
+
+void restart_presenter(App& app) {
+    Presenter& presenter = *app.window.presenter;
+    if (renew_surface(presenter)) return;
+    leave_device(app);
+    if (const auto restarted = restart_vulkan(presenter); !restarted)
+        present_with_opengl(app, fmt::format("the GPU stopped working, {}", restarted.error()));
 }
 
 } // namespace
@@ -63,18 +86,20 @@ display::ScreenImages screens_to_present(App& app) {
     return images;
 }
 
-void note_present_result(WindowState& window, const base::Result<void, display::PresentError>& result,
-                         Instant now) {
+bool fails_for_good(WindowState& window, const base::Result<void, display::PresentError>& result,
+                    Instant now) {
     constexpr std::chrono::seconds patience{2};
-    if (result) return window.failing_since.reset();
-    if (result.error().swapchain_recreated) return;
+    // The computer may have slept since the first.
+    constexpr u32 least = 10;
+    if (result) window.failing_since.reset();
+    if (result || result.error().swapchain_recreated) return false;
 
     if (!window.failing_since) {
         logger.error("presentation failed: {}", result.error().text);
         window.failing_since = now;
-    } else if (now - *window.failing_since >= patience) {
-        window.ending = base::fail("presentation failed: {}", result.error().text);
+        window.failures = 0;
     }
+    return ++window.failures >= least && now - *window.failing_since >= patience;
 }
 
 void ui_pass(App& app) {
@@ -82,8 +107,12 @@ void ui_pass(App& app) {
     Presenter& presenter = *app.window.presenter;
     const display::OverlayFrame overlay = handle_ui_commands(app, presenter.window);
     const auto result = present_frame(presenter, screen_view(app), screens_to_present(app), overlay);
-    note_present_result(app.window, result, app.clock.now());
-    if (!result && result.error().device_lost) replace_lost_device(app);
+    if (fails_for_good(app.window, result, app.clock.now())) {
+        leave_device(app);
+        present_with_opengl(app, result.error().text);
+    } else if (!result && result.error().device_lost) {
+        restart_presenter(app);
+    }
 }
 
 } // namespace frontend

@@ -10,14 +10,15 @@ namespace frontend {
 struct App;
 struct WindowState;
 
-/// Does nothing without a window. One whose GPU is lost gets a new device, and the title goes on in software.
+/// Does nothing without a window. One that lost its surface gets a new one; one whose GPU is lost gets a new
+/// device, and the title goes on in software. Where Vulkan shows nothing any more, OpenGL does.
 void ui_pass(App& app);
 
 /// The console's screens, or the hooks' pictures, which are only lent; no pixels while no game runs.
 display::ScreenImages screens_to_present(App& app);
 
-/// One failure is a line in the log. Two seconds of nothing else end the program.
-void note_present_result(WindowState& window, const base::Result<void, display::PresentError>& result,
-                         Instant now);
+/// Whether there have been many failures and nothing else for two seconds. The first is a line in the log.
+bool fails_for_good(WindowState& window, const base::Result<void, display::PresentError>& result,
+                    Instant now);
 
 } // namespace frontend

@@ -26,8 +26,9 @@ struct WindowState {
     std::optional<Presenter> presenter;
     /// There is one with the presenter.
     std::optional<gui::Gui> gui;
-    /// Since when every presentation has failed.
+    /// Since when every presentation has failed, and how many.
     std::optional<Instant> failing_since;
+    u32 failures = 0;
     /// Ends the loop after this frame, with this outcome.
     std::optional<base::Result<void>> ending;
 

@@ -38,8 +38,8 @@ VkSubmitInfo batch_after_acquiring(const FrameSlot& frame) {
 }
 
 /// Nearly any step can meet a lost device, and all end their sentence with the result's text.
-PresentError error_of_step(const base::Error& error) {
-    return {.device_lost = error.message.ends_with(result_text(VK_ERROR_DEVICE_LOST)), .text = error.message};
+bool tells_of(const base::Error& error, VkResult result) {
+    return error.message.ends_with(result_text(result));
 }
 
 } // namespace
@@ -53,6 +53,7 @@ struct VulkanPresenter::Objects {
     Owned<VkCommandPool> command_pool;
     std::array<FrameSlot, frame_slot_count> frames;
     size_t slot = 0;
+    bool gpu_lost = false;
 
     explicit Objects(std::unique_ptr<WindowDevice> window_device) : opened(std::move(window_device)) {}
     ~Objects() { device.vk.vkDeviceWaitIdle(device.handle); }
@@ -88,6 +89,15 @@ struct VulkanPresenter::Objects {
         return {};
     }
 
+    base::Result<void> renew_surface(const platform::Window& window) {
+        if (gpu_lost) return vk_step_error("the GPU", VK_ERROR_DEVICE_LOST);
+        TRY(vk_step("waiting for idle", device.vk.vkDeviceWaitIdle(device.handle)));
+        swapchain.images.clear();
+        swapchain.handle = {};
+        TRY(opened->renew_surface(window));
+        return move_to_surface(swapchain, device, opened->surface);
+    }
+
     base::Result<Outcome> present(platform::PixelSize window_size, const ScreenImages& images,
                                   const Scene& scene) {
         // The frame is drawn right after, or a window would stay empty for as long as its edge is dragged.
@@ -114,7 +124,7 @@ struct VulkanPresenter::Objects {
         if (!acquired || *acquired != Outcome::done) return acquired;
         if (const auto drawn = draw(frame, swapchain.images[index], scene); !drawn) {
             // A lost device may have taken the semaphore's signal, and would then wait for another.
-            if (!error_of_step(drawn.error()).device_lost) give_up_image(frame);
+            if (!tells_of(drawn.error(), VK_ERROR_DEVICE_LOST)) give_up_image(frame);
             return drawn.error();
         }
         slot = (slot + 1) % frames.size();
@@ -207,10 +217,19 @@ base::Result<void, PresentError> VulkanPresenter::present(platform::PixelSize wi
                                                           const OverlayFrame& overlay) {
     objects->overlay.take_textures(overlay);
     const auto outcome = objects->present(window_size, images, {view, overlay.meshes});
-    if (!outcome) return error_of_step(outcome.error());
+    if (!outcome) {
+        objects->gpu_lost |= tells_of(outcome.error(), VK_ERROR_DEVICE_LOST);
+        return PresentError{.device_lost =
+                                objects->gpu_lost || tells_of(outcome.error(), VK_ERROR_SURFACE_LOST_KHR),
+                            .text = outcome.error().message};
+    }
     if (*outcome == Outcome::done) return {};
     return PresentError{.swapchain_recreated = true,
                         .text = "the swapchain is out of date and was recreated"};
+}
+
+base::Result<void> VulkanPresenter::renew_surface(const platform::Window& window) {
+    return objects->renew_surface(window);
 }
 
 void VulkanPresenter::forget_screens() {

@@ -173,6 +173,16 @@ base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
     return {};
 }
 
+base::Result<void> move_to_surface(Swapchain& swapchain, const Device& device, VkSurfaceKHR surface) {
+    const auto format = query_surface_formats(device, surface);
+    TRY(format);
+    if (format->format != swapchain.format.format) return base::fail("the surface's format has changed");
+    swapchain.format = *format;
+    swapchain.surface = surface;
+    swapchain.needs_recreate = true;
+    return {};
+}
+
 bool may_find_better_images(Swapchain& swapchain, const Device& device) {
     const auto surface = query_capabilities(device, swapchain.surface);
     if (!surface) return true;

@@ -41,6 +41,10 @@ bool encodes_srgb(const Swapchain& swapchain);
 base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
                                     platform::PixelSize window_size);
 
+/// Goes on with another surface of the same window, at the next frame. Fails if that has no images of the
+/// format that all pipelines are made for.
+base::Result<void> move_to_surface(Swapchain& swapchain, const Device& device, VkSurfaceKHR surface);
+
 /// After the surface has called its images suboptimal: whether new ones are worth a try. Some surfaces say it
 /// of all images, so they get one try until they change.
 bool may_find_better_images(Swapchain& swapchain, const Device& device);

@@ -22,15 +22,18 @@ base::Result<std::shared_ptr<Instance>> create_instance() {
     return *instance;
 }
 
+bool can_present(const Instance& instance, DeviceChoice device, VkSurfaceKHR surface) {
+    VkBool32 supported = VK_FALSE;
+    const VkResult asked = instance.vk.vkGetPhysicalDeviceSurfaceSupportKHR(
+        device.physical, device.queue_family, surface, &supported);
+    return asked == VK_SUCCESS && supported;
+}
+
 base::Result<DeviceChoice> pick_present_device(const Instance& instance, VkSurfaceKHR surface) {
     const auto listed = enumerate<VkPhysicalDevice>(instance.vk.vkEnumeratePhysicalDevices, instance.handle);
     if (!listed) return vk_step_error("enumerating devices", listed.error());
-    const auto choice = pick_device(instance, *listed, [&](DeviceChoice candidate) {
-        VkBool32 supported = VK_FALSE;
-        const VkResult asked = instance.vk.vkGetPhysicalDeviceSurfaceSupportKHR(
-            candidate.physical, candidate.queue_family, surface, &supported);
-        return asked == VK_SUCCESS && supported;
-    });
+    const auto choice = pick_device(
+        instance, *listed, [&](DeviceChoice candidate) { return can_present(instance, candidate, surface); });
     if (!choice) return base::fail("no Vulkan device can present to this window");
     return *choice;
 }
@@ -57,7 +60,19 @@ base::Result<std::shared_ptr<Device>> create_own_device(const std::shared_ptr<In
 } // namespace
 
 WindowDevice::~WindowDevice() {
+    destroy_surface();
+}
+
+void WindowDevice::destroy_surface() {
     if (surface) instance->vk.vkDestroySurfaceKHR(instance->handle, surface, nullptr);
+    surface = VK_NULL_HANDLE;
+}
+
+base::Result<void> WindowDevice::create_surface(const platform::Window& window) {
+    const auto created = platform::create_vulkan_surface(window, instance->handle);
+    if (!created) return base::fail("creating the surface: {}", created.error());
+    surface = *created;
+    return {};
 }
 
 base::Result<void> WindowDevice::open(const platform::Window& window) {
@@ -65,9 +80,7 @@ base::Result<void> WindowDevice::open(const platform::Window& window) {
     TRY(new_instance);
     instance = *new_instance;
 
-    const auto new_surface = platform::create_vulkan_surface(window, instance->handle);
-    if (!new_surface) return base::fail("creating the surface: {}", new_surface.error());
-    surface = *new_surface;
+    TRY(create_surface(window));
 
     const auto choice = pick_present_device(*instance, surface);
     TRY(choice);
@@ -79,6 +92,13 @@ base::Result<void> WindowDevice::open(const platform::Window& window) {
     }
     vulkan_log.info("Vulkan on {}{}", device->name(), shared ? ", the renderer's device too" : "");
     return {};
+}
+
+base::Result<void> WindowDevice::renew_surface(const platform::Window& window) {
+    destroy_surface();
+    TRY(create_surface(window));
+    if (can_present(*instance, {device->physical, device->queue_family}, surface)) return {};
+    return base::fail("{} cannot present to the window any more", device->name());
 }
 
 } // namespace display

@@ -19,6 +19,14 @@ struct WindowDevice {
 
     /// After `load_vulkan`.
     base::Result<void> open(const platform::Window& window);
+
+    /// In place of a lost one, which must have no swapchain any more. Fails when the device cannot present to
+    /// it.
+    base::Result<void> renew_surface(const platform::Window& window);
+
+private:
+    base::Result<void> create_surface(const platform::Window& window);
+    void destroy_surface();
 };
 
 } // namespace display
