@@ -14,16 +14,30 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
+
 namespace base {
 
 #ifdef _WIN32
 
-void prepare_console() {
-    SetConsoleOutputCP(CP_UTF8);
-    for (std::FILE* stream : {stdout, stderr}) _setmode(_fileno(stream), _O_BINARY);
+namespace {
+
+/// Null for a stream that goes to a file, to a pipe or nowhere.
+HANDLE console_of(std::FILE* stream) {
+    const auto handle = reinterpret_cast<HANDLE>(_get_osfhandle(_fileno(stream)));
+    DWORD mode = 0;
+    return GetConsoleMode(handle, &mode) ? handle : nullptr;
 }
 
-namespace {
+/// A console takes bytes for text in its own code page, which belongs to whoever uses it after us.
+bool show_in_console(std::FILE* stream, std::string_view text) {
+    const HANDLE console = console_of(stream);
+    if (!console) return false;
+    const std::u16string units = to_utf16(text);
+    DWORD ignored = 0;
+    WriteConsoleW(console, units.data(), static_cast<DWORD>(units.size()), &ignored, nullptr);
+    return true;
+}
 
 int write_some(std::FILE* stream, std::string_view text) {
     return _write(_fileno(stream), text.data(), static_cast<unsigned>(text.size()));
@@ -31,10 +45,29 @@ int write_some(std::FILE* stream, std::string_view text) {
 
 } // namespace
 
+void prepare_console() {
+    for (std::FILE* stream : {stdout, stderr}) _setmode(_fileno(stream), _O_BINARY);
+}
+
+void close_own_console() {
+    DWORD ours = 0;
+    if (GetConsoleProcessList(&ours, 1) != 1) return;
+    // The next file to be opened could get a closed console's handle, and with it the text for the console.
+    const int nowhere = _open("NUL", _O_RDWR | _O_BINARY);
+    constexpr DWORD places[] = {STD_INPUT_HANDLE, STD_OUTPUT_HANDLE, STD_ERROR_HANDLE};
+    for (std::FILE* stream : {stdin, stdout, stderr}) {
+        if (!console_of(stream)) continue;
+        _dup2(nowhere, _fileno(stream));
+        // What stands there would be closed along with the console.
+        SetStdHandle(places[_fileno(stream)], nullptr);
+    }
+    _close(nowhere);
+    FreeConsole();
+}
+
 bool shows_colors(std::FILE* stream) {
-    const auto console = reinterpret_cast<HANDLE>(_get_osfhandle(_fileno(stream)));
     DWORD mode = 0;
-    return GetConsoleMode(console, &mode) && (mode & ENABLE_VIRTUAL_TERMINAL_PROCESSING) != 0;
+    return GetConsoleMode(console_of(stream), &mode) && (mode & ENABLE_VIRTUAL_TERMINAL_PROCESSING) != 0;
 }
 
 #else
@@ -46,7 +79,13 @@ void prepare_console() {
         if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
 }
 
+void close_own_console() {}
+
 namespace {
+
+bool show_in_console(std::FILE*, std::string_view) {
+    return false;
+}
 
 ssize_t write_some(std::FILE* stream, std::string_view text) {
     return write(fileno(stream), text.data(), text.size());
@@ -61,11 +100,13 @@ bool shows_colors(std::FILE* stream) {
 #endif
 
 void print_text(std::FILE* stream, std::string_view text) {
+    if (show_in_console(stream, text)) return;
     std::fwrite(text.data(), 1, text.size(), stream);
     std::fflush(stream);
 }
 
 void write_past_lock(std::FILE* stream, std::string_view text) {
+    if (show_in_console(stream, text)) return;
     while (!text.empty()) {
         const auto written = write_some(stream, text);
         if (written > 0)

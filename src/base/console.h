@@ -11,6 +11,10 @@ namespace base {
 /// a reader that goes away does not end the program. Call it before any file is opened.
 void prepare_console();
 
+/// For a program with a window. After a double click Windows gives it a console of its own, which would stand
+/// beside that window, and end the program when somebody closes it. Streams to files and pipes live on.
+void close_own_console();
+
 /// Whether the stream goes to a terminal that understands colour codes.
 bool shows_colors(std::FILE* stream);
 

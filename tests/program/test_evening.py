@@ -188,3 +188,13 @@ class UnderWine(Player):
         friend = self.host_a_friend()
         self.end_with_another_game()
         friend.quit()
+        self.start_by_a_double_click(wine)
+
+    def start_by_a_double_click(self, wine: dict):
+        """A console would be a second window, named after the program's file."""
+        self.command[1:1] = ["start", "/wait", "/unix"]
+        self.start("--mute", **wine)
+        self.find_window("^Morvek$")
+        self.assertEqual(self.tool("xdotool", "search", "--onlyvisible", "--name", ".").split(), [self.window])
+        self.press("alt+F4")
+        self.assertEqual(self.program.wait(PATIENCE), 0)

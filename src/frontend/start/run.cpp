@@ -1,5 +1,7 @@
 #include "frontend/start/run.h"
 
+#include <algorithm>
+
 #include "base/console.h"
 #include "base/environment.h"
 #include "base/log/crash.h"
@@ -22,25 +24,33 @@ namespace {
 
 enum ExitCode { success = 0, could_not_start = 1, wrong_command_line = 2 };
 
-void complain(std::string_view message) {
+/// Whoever started a window by a click sees no standard error.
+void complain(const std::string& message, bool wants_window) {
     base::flush_log();
     base::print_line(stderr, fmt::format("morvek: {}", message));
+    if (!wants_window) return;
+    base::close_own_console();
+    if (base::nobody_reads_errors()) platform::show_error_box(message);
 }
 
-ExitCode exit_early(const EarlyExit& exit) {
+ExitCode exit_early(const EarlyExit& exit, bool wants_window) {
     if (exit.shows_usage) base::print_text(stdout, usage_text);
     if (!exit.error) return success;
-    complain(*exit.error);
+    complain(*exit.error, wants_window);
     return wrong_command_line;
+}
+
+void close_window(App& app) {
+    app.game.reset();
+    app.window.gui.reset();
+    app.window.presenter.reset();
 }
 
 /// The game is closed first, and its window with it. A worker may still sit in a system call that hears no
 /// stop, such as the look-up of a name, or a folder on a share that hangs: nobody waits for that.
 void end_within_a_second(App& app) {
     if (!app.window.presenter) return;
-    app.game.reset();
-    app.window.gui.reset();
-    app.window.presenter.reset();
+    close_window(app);
     auto impatient = base::start_thread("ending", [](std::stop_token) {
         std::this_thread::sleep_for(std::chrono::seconds{1});
         base::flush_log();
@@ -72,8 +82,10 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
     base::install_panic_hook();
     base::keep_freed_memory();
 
+    const bool wants_window = std::ranges::find(arguments, "--headless") == arguments.end();
     auto args = parse_command_line(arguments);
-    if (!args) return exit_early(args.error());
+    if (!args) return exit_early(args.error(), wants_window);
+    if (wants_window) base::close_own_console();
 
     App app = start_up(std::move(*args));
     app.linked_title = linked_title;
@@ -85,8 +97,9 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
         return success;
     }
     base::journal().add(base::log_seconds(), base::LogLevel::error, "morvek", ran.error().message);
-    complain(ran.error().message);
-    if (!app.args.headless && base::nobody_reads_errors()) platform::show_error_box(ran.error().message);
+    // It would stand there frozen until the message is dismissed.
+    close_window(app);
+    complain(ran.error().message, wants_window);
     return could_not_start;
 }
 
