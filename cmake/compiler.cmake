@@ -30,6 +30,7 @@ if(MORVEK_SANITIZE)
 endif()
 
 if(WIN32)
+    enable_language(RC)
     add_compile_definitions(WIN32_LEAN_AND_MEAN NOMINMAX _WIN32_WINNT=0x0A00)
     # Here g++ 12 can lose the wake-up of an atomic's wait(), on which it builds its latches, its semaphores and so
     # the end of a stop_callback. We use none of them but the last, which this puts on the thread library's semaphore.

@@ -1,4 +1,5 @@
 # What single floors need beyond their sources: system libraries, embedded files, flags of single files.
+target_compile_definitions(morvek PRIVATE OPENS_NO_CONSOLE)
 target_link_libraries(base PUBLIC ${CMAKE_DL_LIBS})
 target_link_libraries(platform PRIVATE SDL3::SDL3-static)
 # Packing the four flags into one store takes more instructions than storing each.
