@@ -4,17 +4,30 @@
 #include <chrono>
 #include <ctime>
 
+#ifdef _WIN32
+#include <windows.h>
+#endif
+
 namespace base {
 namespace {
 
+#ifdef _WIN32
+
+/// The C library would take the zone from the variable TZ, and misread what Unix shells put there.
+i64 utc_offset_seconds(std::time_t) {
+    TIME_ZONE_INFORMATION zone{};
+    const bool is_summer = GetTimeZoneInformation(&zone) == TIME_ZONE_ID_DAYLIGHT;
+    return -60 * (zone.Bias + (is_summer ? zone.DaylightBias : zone.StandardBias));
+}
+
+#else
+
 i64 utc_offset_seconds(std::time_t moment) {
     std::tm local{};
-#ifdef _WIN32
-    return localtime_s(&local, &moment) == 0 ? _mkgmtime(&local) - moment : 0;
-#else
     return localtime_r(&moment, &local) ? local.tm_gmtoff : 0;
-#endif
 }
+
+#endif
 
 } // namespace
 
