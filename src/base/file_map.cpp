@@ -4,108 +4,34 @@
 #include <array>
 #include <atomic>
 
-#ifdef _WIN32
-#include <io.h>
-#include <windows.h>
-#else
-#include <signal.h>
-#include <sys/mman.h>
-#endif
-
+#include "base/file_view.h"
 #include "base/files.h"
 
 namespace base {
 namespace {
 
-Result<const void*> map_view(std::FILE* file, size_t size) {
-#ifdef _WIN32
-    const auto handle = reinterpret_cast<HANDLE>(_get_osfhandle(_fileno(file)));
-    const std::unique_ptr<void, decltype(&CloseHandle)> mapping(
-        CreateFileMappingW(handle, nullptr, PAGE_READONLY, 0, 0, nullptr), CloseHandle);
-    const void* start = mapping ? MapViewOfFile(mapping.get(), FILE_MAP_READ, 0, 0, size) : nullptr;
-    if (!start) return last_system_error();
-#else
-    const void* start = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, fileno(file), 0);
-    if (start == MAP_FAILED) return last_system_error();
-#endif
-    return start;
-}
+using file_view::page_size;
+using file_view::Range;
 
-} // namespace
-
-#ifdef _WIN32
-
-// Windows lets nobody cut a mapped file short.
-
-namespace {
-
-void watch(uintptr_t, size_t) {}
-
-} // namespace
-
-void FileMap::Unmapper::operator()(const u8* start) const {
-    UnmapViewOfFile(start);
-}
-
-bool survive_shrinking_files(const std::function<void()>& read) {
-    read();
-    return true;
-}
-
-bool take_lost_page() {
-    return false;
-}
-
-#else
-
-namespace {
-
-/// The maps that live, for the signal's handler, which can take no lock. One that finds no place goes
-/// unwatched.
+/// The maps that live, for threads that meet a lost page and can take no lock then. One that finds no place
+/// goes unwatched.
 struct Watched {
     std::atomic<uintptr_t> start = 0, end = 0;
+
+    Range view() const { return {start, end}; }
 };
 std::array<Watched, 512> watched_maps;
 
 std::atomic<bool> lost_page = false;
-thread_local volatile sig_atomic_t lost_page_here = false;
-struct sigaction handler_before {};
+/// Those of one map that this thread has met, from the first to the last.
+thread_local Range lost_here;
 
-bool is_watched(uintptr_t address) {
-    return std::ranges::any_of(watched_maps,
-                               [&](const Watched& map) { return map.start <= address && address < map.end; });
-}
-
-void on_bus_error(int number, siginfo_t* info, void*) {
-    constexpr size_t page_size = 4096;
-    const uintptr_t address = align_down(reinterpret_cast<uintptr_t>(info->si_addr), page_size);
-    auto* const page = reinterpret_cast<void*>(address);
-    if (info->si_code == BUS_ADRERR && is_watched(address) &&
-        mmap(page, page_size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == page) {
-        lost_page = true;
-        lost_page_here = true;
-        return;
-    }
-    // A faulting instruction runs again after the return, and then meets whoever handled it before.
-    sigaction(number, &handler_before, nullptr);
-    if (info->si_code <= 0) raise(number);
-}
-
-void watch_for_bus_errors() {
-    struct sigaction action {};
-    action.sa_sigaction = on_bus_error;
-    action.sa_flags = SA_SIGINFO;
-    struct sigaction before {};
-    sigaction(SIGBUS, &action, &before);
-    if (before.sa_sigaction != on_bus_error) handler_before = before;
-}
-
-void watch(uintptr_t start, size_t size) {
-    watch_for_bus_errors();
+void watch(Range view) {
+    file_view::watch_for_lost_pages();
     for (Watched& map : watched_maps) {
         uintptr_t free = 0;
-        if (!map.start.compare_exchange_strong(free, start)) continue;
-        map.end = start + size;
+        if (!map.start.compare_exchange_strong(free, view.start)) continue;
+        map.end = view.end;
         return;
     }
 }
@@ -120,22 +46,21 @@ void stop_watching(uintptr_t start) {
 
 } // namespace
 
+bool file_view::survive_lost_page(uintptr_t page) {
+    const auto map =
+        std::ranges::find_if(watched_maps, [&](const Watched& one) { return one.view().has(page); });
+    if (map == watched_maps.end() || !put_zeros(map->view(), page)) return false;
+    lost_page = true;
+    if (!map->view().has(lost_here.start)) lost_here = {page, page};
+    lost_here = {std::min(lost_here.start, page), std::max(lost_here.end, page + page_size)};
+    return true;
+}
+
 void FileMap::Unmapper::operator()(const u8* start) const {
-    stop_watching(reinterpret_cast<uintptr_t>(start));
-    munmap(const_cast<u8*>(start), size);
+    const auto address = reinterpret_cast<uintptr_t>(start);
+    stop_watching(address);
+    file_view::close({address, address + size});
 }
-
-bool survive_shrinking_files(const std::function<void()>& read) {
-    lost_page_here = false;
-    read();
-    return !lost_page_here;
-}
-
-bool take_lost_page() {
-    return lost_page.exchange(false);
-}
-
-#endif
 
 Result<FileMap> FileMap::open(const std::filesystem::path& path) {
     // The size comes first: it refuses a pipe or a device, whose opening could wait for ever.
@@ -145,10 +70,22 @@ Result<FileMap> FileMap::open(const std::filesystem::path& path) {
     const auto file = open_file(path, "rb");
     TRY(file);
     if (size == 0) return FileMap(nullptr, 0);
-    const auto start = map_view(file->get(), size);
-    TRY(start);
-    watch(reinterpret_cast<uintptr_t>(*start), size);
-    return FileMap(*start, size);
+    const auto view = file_view::open(file->get(), size);
+    TRY(view);
+    watch(*view);
+    return FileMap(reinterpret_cast<const u8*>(view->start), size);
+}
+
+bool survive_shrinking_files(const std::function<void()>& read) {
+    lost_here = {};
+    read();
+    if (lost_here.start == 0) return true;
+    file_view::take_zeros_back(lost_here);
+    return false;
+}
+
+bool take_lost_page() {
+    return lost_page.exchange(false);
 }
 
 } // namespace base

@@ -5,6 +5,8 @@
 #include "base/file_map.h"
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/process.h"
+#include "support/eventually.h"
 #include "support/sandbox.h"
 
 TEST_CASE("files are written, replaced, listed and mapped under any name") {
@@ -24,17 +26,40 @@ TEST_CASE("files are written, replaced, listed and mapped under any name") {
     CHECK_FALSE(base::FileMap::open(folder.path));
 }
 
-TEST_CASE("a mapped page that its file has lost reads as zeros, and whoever reads it can know" *
-          doctest::skip(base::on_windows)) {
+namespace {
+
+/// Windows lets nobody cut a mapped file short, but under Wine the system below it does.
+bool cut_short(const TempFolder& folder, const std::string& name, u64 size) {
+    if (!base::on_windows) return base::set_file_size(folder / name, size).ok();
+    const auto cut = base::run_process({.program = "Z:\\usr\\bin\\truncate",
+                                        .args = {fmt::format("--size={}", size), name},
+                                        .working_dir = folder.path});
+    return cut && eventually([&] { return base::size_of_file(folder / name).value_or(0) == size; });
+}
+
+} // namespace
+
+TEST_CASE("a mapped page that its file has lost reads as zeros, and whoever reads it can know") {
     const TempFolder folder;
     REQUIRE(base::write_file(folder / "game", std::string(100'000, 'x')));
     const base::FileMap map = *base::FileMap::open(folder / "game");
-    std::filesystem::resize_file(folder / "game", 8192);
-    CHECK(base::survive_shrinking_files([&] { CHECK(map.bytes()[8191] == 'x'); }));
+    const auto reads = [&](size_t offset, u8 expected) {
+        return base::survive_shrinking_files([&] { CHECK(map.bytes()[offset] == expected); });
+    };
+    CHECK(reads(99'999, 'x'));
     CHECK_FALSE(base::take_lost_page());
-    CHECK(map.bytes()[50'000] == 0);
-    CHECK(base::take_lost_page());
-    CHECK_FALSE(base::survive_shrinking_files([&] { CHECK(map.bytes()[90'000] == 0); }));
+    if (!cut_short(folder, "game", 8192)) return;
+
+    for (int again = 0; again < 2; ++again) {
+        CHECK_FALSE(reads(50'000, 0));
+        CHECK_FALSE(reads(90'000, 0));
+        CHECK(base::take_lost_page());
+    }
+    std::vector<std::jthread> readers;
+    for (size_t first = 0; first < 4; ++first)
+        readers.emplace_back([&map, first] {
+            for (size_t at = 8192 + first; at < map.bytes().size(); at += 7) REQUIRE(map.bytes()[at] == 0);
+        });
 }
 
 TEST_CASE("a write that fails says so and leaves the old file") {
