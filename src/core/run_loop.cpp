@@ -85,12 +85,15 @@ cpu::BurstResult interpret_burst(System& system, u64 steps) {
                      [&](u32 key) { return reach_from(system, key); });
 }
 
-/// A yield that finds nobody to yield to, or a poll that finds nothing, changes nothing: a loop around it may
-/// still be idle. Every other outcome of these calls asks for a scheduling pass or gives another result.
+/// A yield that finds nobody to yield to, a poll that finds nothing, or a wait for what does not exist
+/// changes nothing: a loop around it may still be idle. Every other outcome of these calls asks for a
+/// scheduling pass or gives another result.
 void dispatch_yield_or_wait(System& system, u32 number) {
     dispatch_svc(system, number);
-    const bool in_vain = !system.kernel.reschedule_requested &&
-                         (number == svc_sleep || system.cpu.r[0] == svc_result::timed_out.raw);
+    const u32 result = system.cpu.r[0];
+    const bool in_vain =
+        !system.kernel.reschedule_requested && (number == svc_sleep || result == svc_result::timed_out.raw ||
+                                                result == svc_result::invalid_handle.raw);
     if (!in_vain) return reset_idle_watch(system, system.cpu.cycles);
     if (system.idle.snapshot) system.idle.snapshot->polls = true;
 }

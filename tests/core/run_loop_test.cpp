@@ -87,6 +87,7 @@ TEST_CASE("only a loop that changes nothing is skipped") {
     constexpr u64 nearly_all = frame_cycles - 0x800 - 100;
     CHECK(Program{loop(0)}.skipped_in_a_frame() > nearly_all);
     CHECK(Program{ldr_r0_r1, str_r0_r1, loop(2)}.skipped_in_a_frame() > nearly_all);
+    CHECK(Program{mov_r0_0, svc(svc_number::wait_one), loop(2)}.skipped_in_a_frame() > nearly_all);
     CHECK(Program{add_r0_1, loop(1)}.skipped_in_a_frame() == 0);
     CHECK(Program({loop(0)}, {.spin_detection = false}).skipped_in_a_frame() == 0);
 
