@@ -14,27 +14,27 @@ constexpr f64 shortest = 1, longest = 64;
 
 } // namespace
 
-bool FloodGate::admits(f64 seconds, LogLevel level, std::string_view target, std::string_view kind) {
-    std::string key;
-    key.reserve(target.size() + kind.size() + 2);
-    key.append(target).append(1, static_cast<char>(level)).append(kind);
+bool FloodGate::admits(f64 seconds, LogLevel level, std::string_view target, std::string_view kind,
+                       u64 count) {
+    const std::hash<std::string_view> hash;
+    const u64 key = 31 * hash(kind) + 7 * hash(target) + static_cast<u64>(level);
 
     const std::lock_guard lock(mutex);
     if (kinds.size() >= max_kinds && !kinds.contains(key)) return true;
-    Kind& one = kinds[std::move(key)];
+    Kind& one = kinds[key];
     if (one.length == 0) one = {level, std::string(target), seconds + shortest, shortest};
     if (one.passed < max_passed) {
         ++one.passed;
         return true;
     }
-    ++one.held_back;
+    one.held_back += count;
     return false;
 }
 
 std::vector<FloodGate::Summary> FloodGate::take_summaries(f64 seconds) {
     std::vector<Summary> summaries;
-    const std::lock_guard lock(mutex);
     if (seconds < next_check) return summaries;
+    const std::lock_guard lock(mutex);
     next_check = seconds + shortest;
     for (auto entry = kinds.begin(); entry != kinds.end();) {
         Kind& kind = entry->second;

@@ -2,6 +2,7 @@
 // same line a million times a second; after some tens of them one line sums up the rest.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -21,8 +22,9 @@ public:
         u64 count;
     };
 
-    /// Whether a record may pass. Records are of one kind when they share all three.
-    bool admits(f64 seconds, LogLevel level, std::string_view target, std::string_view kind);
+    /// Whether a record may pass. Records are of one kind when they share all three. What is held back counts
+    /// as `count` of them.
+    bool admits(f64 seconds, LogLevel level, std::string_view target, std::string_view kind, u64 count = 1);
 
     /// Of the kinds whose time is over. The longer one goes on, the less often it is summed up.
     std::vector<Summary> take_summaries(f64 seconds);
@@ -37,8 +39,9 @@ private:
     };
 
     std::mutex mutex;
-    std::unordered_map<std::string, Kind> kinds;
-    f64 next_check = 0;
+    /// By a hash of what they share.
+    std::unordered_map<u64, Kind> kinds;
+    std::atomic<f64> next_check = 0;
 };
 
 /// "180,000".

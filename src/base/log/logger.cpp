@@ -70,11 +70,27 @@ void write_record(LogLevel level, std::string_view target, std::string_view mess
     logger().terminal.add(std::move(line));
 }
 
+/// Records that one line of code wrote on this thread, one after the other, and that were held back.
+struct Streak {
+    const char* kind = nullptr;
+    u64 length = 0;
+};
+thread_local Streak streak;
+
 bool admits_record(LogLevel level, std::string_view target, std::string_view kind) {
+    // A title's loop may come here in each of its rounds. After thousands of them, one stands for several:
+    // the clock and the gate's lock would take as long as the loop.
+    constexpr u64 long_streak = 10'000, sample = 16;
+    if (kind.data() != streak.kind) streak = {kind.data()};
+    const bool sampled = ++streak.length > long_streak;
+    if (sampled && streak.length % sample != 0) return false;
+
     const f64 now = log_seconds();
     for (const auto& summary : logger().gate.take_summaries(now))
         write_record(summary.level, summary.target, fmt::format("... and {} more", grouped(summary.count)));
-    return logger().gate.admits(now, level, target, kind);
+    const bool admitted = logger().gate.admits(now, level, target, kind, sampled ? sample : 1);
+    if (admitted) streak.length = 0;
+    return admitted;
 }
 
 } // namespace
