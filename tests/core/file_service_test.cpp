@@ -282,6 +282,16 @@ TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium"
     CHECK(wakes_after() == 2 * 177'791);
 }
 
+TEST_CASE_FIXTURE(Files, "what the game's file has lost is an error each time, and the rest still reads" *
+                             doctest::skip(base::on_windows)) {
+    put_file(*this / "game", std::string(0x4000, 'x'));
+    system.fs.files[10] = {"game", file_source::ImageRange{*fs::RomImage::open(*this / "game"), 0, 0x4000}};
+    REQUIRE(base::set_file_size(*this / "game", 0x1000));
+    for (const u32 offset : {0x2000, 0x2000, 0x1800})
+        CHECK(read(10, offset, 0x1000) == Words{0x08020040, 0xD960442C});
+    CHECK(read(10, 0, 0x1000)[2] == 0x1000);
+}
+
 TEST_CASE_FIXTURE(Files, "each session of a file is closed for itself") {
     const u32 first = create_on_card(u"file");
     const u32 second = file_from(to_file(first, {0x080C0000}));
