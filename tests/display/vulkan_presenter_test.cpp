@@ -190,6 +190,27 @@ TEST_CASE_FIXTURE(VulkanWindow,
     }
 }
 
+TEST_CASE_FIXTURE(VulkanWindow, "a display that gives an image once a second holds nobody up") {
+    static PFN_vkAcquireNextImageKHR real;
+    static u64 calls, waited;
+    start_presenter();
+    auto& acquire = presenter->shared_device()->vk.vkAcquireNextImageKHR;
+    calls = waited = 0;
+    real = std::exchange(acquire, [](VkDevice device, VkSwapchainKHR swapchain, u64 timeout,
+                                     VkSemaphore semaphore, VkFence fence, u32* index) {
+        if (++calls % 60 == 0) return real(device, swapchain, timeout, semaphore, fence, index);
+        waited += timeout;
+        return timeout == 0 ? VK_NOT_READY : VK_TIMEOUT;
+    });
+    for (int frame = 0; frame < 600; ++frame) REQUIRE(present({plain(red)}) == "");
+    CHECK(waited <= 1'010'000'000);
+    CHECK(shows(screens_in(red, black)));
+
+    acquire = real;
+    for (int frame = 0; frame < 20; ++frame) present({plain(blue)});
+    CHECK(shows(screens_in(blue, black)));
+}
+
 TEST_CASE_FIXTURE(VulkanWindow, "a minimised window draws nothing and loses no texture") {
     start_presenter();
     auto& query = presenter->shared_device()->instance->vk.vkGetPhysicalDeviceSurfaceCapabilitiesKHR;

@@ -10,6 +10,7 @@ namespace display {
 namespace {
 
 constexpr u64 no_timeout = UINT64_MAX;
+constexpr u64 millisecond = 1'000'000, longest_patience = 1000 * millisecond;
 
 /// A frame's copies need not wait until the display lets go of the image.
 constexpr VkPipelineStageFlags first_use_of_image = VK_PIPELINE_STAGE_COLOR_ATTACHMENT_OUTPUT_BIT;
@@ -23,7 +24,7 @@ struct FrameSlot {
 };
 
 /// Whether a frame was shown, or need not be.
-enum class Outcome : u8 { done, out_of_date };
+enum class Outcome : u8 { done, no_image, out_of_date };
 
 struct Scene {
     const ScreenView& view;
@@ -53,6 +54,8 @@ struct VulkanPresenter::Objects {
     Owned<VkCommandPool> command_pool;
     std::array<FrameSlot, frame_slot_count> frames;
     size_t slot = 0;
+    /// For how many nanoseconds the display may keep its images.
+    u64 patience = longest_patience;
     bool gpu_lost = false;
 
     explicit Objects(std::unique_ptr<WindowDevice> window_device) : opened(std::move(window_device)) {}
@@ -117,10 +120,7 @@ struct VulkanPresenter::Objects {
         TRY(overlay.prepare(slot, scene.meshes));
 
         u32 index = 0;
-        const auto acquired =
-            outcome_of("acquiring an image",
-                       device.vk.vkAcquireNextImageKHR(device.handle, *swapchain.handle, no_timeout,
-                                                       *frame.image_available, VK_NULL_HANDLE, &index));
+        const auto acquired = outcome_of("acquiring an image", acquire_image(frame, index));
         if (!acquired || *acquired != Outcome::done) return acquired;
         if (const auto drawn = draw(frame, swapchain.images[index], scene); !drawn) {
             // A lost device may have taken the semaphore's signal, and would then wait for another.
@@ -131,12 +131,22 @@ struct VulkanPresenter::Objects {
         return show(index);
     }
 
+    /// A hidden window may get an image once a second, or none. That must not hold up the title each time.
+    VkResult acquire_image(const FrameSlot& frame, u32& index) {
+        const VkResult result = device.vk.vkAcquireNextImageKHR(
+            device.handle, *swapchain.handle, patience, *frame.image_available, VK_NULL_HANDLE, &index);
+        const bool in_vain = result == VK_TIMEOUT || result == VK_NOT_READY;
+        patience = in_vain ? 0 : std::min(2 * patience + millisecond, longest_patience);
+        return result;
+    }
+
     base::Result<Outcome> outcome_of(std::string_view step, VkResult result) {
         if (result == VK_SUCCESS) return Outcome::done;
         if (result == VK_SUBOPTIMAL_KHR) {
             swapchain.needs_recreate |= may_find_better_images(swapchain, device);
             return Outcome::done;
         }
+        if (result == VK_TIMEOUT || result == VK_NOT_READY) return Outcome::no_image;
         swapchain.needs_recreate = true;
         if (result == VK_ERROR_OUT_OF_DATE_KHR) return Outcome::out_of_date;
         return vk_step_error(step, result);
@@ -223,7 +233,7 @@ base::Result<void, PresentError> VulkanPresenter::present(platform::PixelSize wi
                                 objects->gpu_lost || tells_of(outcome.error(), VK_ERROR_SURFACE_LOST_KHR),
                             .text = outcome.error().message};
     }
-    if (*outcome == Outcome::done) return {};
+    if (*outcome != Outcome::out_of_date) return {};
     return PresentError{.swapchain_recreated = true,
                         .text = "the swapchain is out of date and was recreated"};
 }
