@@ -5,7 +5,7 @@
 #include <array>
 
 #include "base/child.h"
-#include "base/files.h"
+#include "base/system_error.h"
 #include "base/text.h"
 
 namespace base {

@@ -9,7 +9,7 @@
 
 #include "base/bytes.h"
 #include "base/file_map.h"
-#include "base/files.h"
+#include "base/system_error.h"
 
 namespace base {
 namespace {

@@ -64,16 +64,15 @@ void FileMap::Unmapper::operator()(const u8* start) const {
 
 Result<FileMap> FileMap::open(const std::filesystem::path& path) {
     // The size comes first: it refuses a pipe or a device, whose opening could wait for ever.
-    std::error_code code;
-    const u64 size = std::filesystem::file_size(path, code);
-    if (code) return Error{code.message()};
+    const auto size = size_of_file(path);
+    TRY(size);
     const auto file = open_file(path, "rb");
     TRY(file);
-    if (size == 0) return FileMap(nullptr, 0);
-    const auto view = file_view::open(file->get(), size);
+    if (*size == 0) return FileMap(nullptr, 0);
+    const auto view = file_view::open(file->get(), *size);
     TRY(view);
     watch(*view);
-    return FileMap(reinterpret_cast<const u8*>(view->start), size);
+    return FileMap(reinterpret_cast<const u8*>(view->start), *size);
 }
 
 bool survive_shrinking_files(const std::function<void()>& read) {

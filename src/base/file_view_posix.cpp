@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "base/file_view.h"
-#include "base/files.h"
+#include "base/system_error.h"
 
 namespace base::file_view {
 namespace {

@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "base/file_view.h"
-#include "base/files.h"
+#include "base/system_error.h"
 
 namespace base::file_view {
 namespace {

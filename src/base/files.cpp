@@ -11,19 +11,20 @@
 #endif
 
 #include "base/bytes.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "base/zeroed_memory.h"
 
 namespace base {
 namespace {
 
-Error last_c_library_error() {
-    return {std::generic_category().message(errno)};
+Result<void> result_of(const std::error_code& code) {
+    if (code) return reason_of(code);
+    return {};
 }
 
-Result<void> result_of(const std::error_code& code) {
-    if (code) return Error{code.message()};
-    return {};
+Error last_c_library_error() {
+    return reason_of(last_c_library_code());
 }
 
 template <class Bytes> Result<Bytes> read_all(const std::filesystem::path& path) {
@@ -214,22 +215,6 @@ Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::pa
     TRY(result_of(code));
     std::ranges::sort(entries, {}, path_to_text);
     return entries;
-}
-
-bool is_disk_full(const Error& error) {
-    // The C library and the system each have words of their own for it.
-#ifdef _WIN32
-    if (error.message == std::system_category().message(ERROR_DISK_FULL)) return true;
-#endif
-    return error.message == std::generic_category().message(ENOSPC);
-}
-
-Error last_system_error() {
-#ifdef _WIN32
-    return {std::string(trim(std::system_category().message(static_cast<int>(GetLastError()))))};
-#else
-    return last_c_library_error();
-#endif
 }
 
 } // namespace base

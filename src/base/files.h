@@ -68,10 +68,4 @@ bool is_link(const std::filesystem::path& path);
 /// The paths directly in a folder, in byte order of their names.
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path);
 
-/// Whether this is the reason of a call above that found no room on the disk.
-bool is_disk_full(const Error& error);
-
-/// The reason for the last failed call into the operating system on this thread.
-Error last_system_error();
-
 } // namespace base

@@ -18,7 +18,7 @@
 #endif
 
 #include "base/bytes.h"
-#include "base/files.h"
+#include "base/system_error.h"
 #include "base/text.h"
 
 namespace base {
@@ -28,6 +28,10 @@ using namespace std::chrono_literals;
 using Kind = SocketError::Kind;
 
 enum class Direction : u8 { in, out };
+
+std::string text_of_code(int code) {
+    return reason_of({code, std::system_category()}).message;
+}
 
 // Every socket is non-blocking: a call tries, and waits in `wait_for` when the system was not ready.
 
@@ -48,11 +52,6 @@ void start_sockets() {
 
 int last_code() {
     return WSAGetLastError();
-}
-
-std::string text_of_code(int code) {
-    SetLastError(code);
-    return last_system_error().message;
 }
 
 std::string text_of_lookup_code(int code) {
@@ -110,10 +109,6 @@ void start_sockets() {}
 
 int last_code() {
     return errno;
-}
-
-std::string text_of_code(int code) {
-    return std::generic_category().message(code);
 }
 
 std::string text_of_lookup_code(int code) {

@@ -11,6 +11,7 @@
 #endif
 
 #include "base/log/crash.h"
+#include "base/system_error.h"
 
 namespace base {
 namespace {
@@ -59,7 +60,7 @@ Result<std::jthread> start_thread(std::string name, std::function<void(std::stop
             own_name = {};
         });
     } catch (const std::system_error& error) {
-        return Error{error.code().message()};
+        return reason_of(error.code());
     }
 }
 

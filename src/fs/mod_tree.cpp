@@ -129,19 +129,18 @@ NameIndex directories_in(const ModTree& tree, size_t dir) {
 }
 
 FsResult<void> merge_host_file(ModTree& tree, const HostDirEntry& entry, size_t dir, NameIndex& files) {
-    std::error_code failure;
-    const u64 size = std::filesystem::file_size(entry.path, failure);
-    if (failure) return host_failure(entry.path, failure.message());
+    const auto size = base::size_of_file(entry.path);
+    if (!size) return host_failure(entry.path, size.error().message);
 
     if (const auto found = files.find(entry.name)) {
-        tree.files[*found].node.data_size = size;
+        tree.files[*found].node.data_size = *size;
         tree.files[*found].source = RomFsHostFile{entry.path};
         ++tree.counts.replaced;
     } else {
         files.add(entry.name, tree.files.size());
         tree.dirs[dir].files.push_back(tree.files.size());
         tree.files.push_back(
-            {{.name = entry.name, .parent = dir, .data_size = size}, RomFsHostFile{entry.path}});
+            {{.name = entry.name, .parent = dir, .data_size = *size}, RomFsHostFile{entry.path}});
         ++tree.counts.added;
     }
     return {};

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "base/log/log.h"
+#include "base/system_error.h"
 #include "base/text.h"
 
 namespace core {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/system_error.h"
 #include "core/services/wireless/dlp_guest.h"
 #include "frontend/app.h"
 #include "frontend/boot/boot.h"
@@ -15,7 +16,7 @@ base::Result<std::filesystem::path> children_folder(const App& app) {
     if (app.data_dir) return *app.data_dir / "dlp";
     std::error_code error;
     const std::filesystem::path temporary = std::filesystem::temp_directory_path(error);
-    if (error) return base::Error{error.message()};
+    if (error) return base::reason_of(error);
     return temporary / "dlp";
 }
 

@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/sha.h"
+#include "base/system_error.h"
 #include "base/text.h"
 
 namespace frontend {

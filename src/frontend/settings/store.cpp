@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/paths.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "frontend/settings/document.h"
 
@@ -57,8 +58,7 @@ base::Result<void> write_settings(const std::filesystem::path& path, const Setti
     }
 
     const auto replaced = base::replace_file(*file, base::bytes_of(*text));
-    const bool folder_is_closed =
-        !replaced && replaced.error().message == std::make_error_code(std::errc::permission_denied).message();
+    const bool folder_is_closed = !replaced && base::is_access_denied(replaced.error());
     return folder_is_closed ? base::write_file(*file, *text) : replaced;
 }
 

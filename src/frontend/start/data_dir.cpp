@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/paths.h"
+#include "base/system_error.h"
 #include "base/text.h"
 
 namespace frontend {
@@ -25,7 +26,7 @@ base::Result<void> copy_dir_recursive(const files::path& source, const files::pa
         if (base::is_folder(entry) && !base::is_link(entry)) {
             TRY(copy_dir_recursive(entry, copy));
         } else if (std::error_code code; !files::copy_file(entry, copy, code)) {
-            return base::Error{code.message()};
+            return base::reason_of(code);
         }
     }
     return {};
@@ -33,9 +34,7 @@ base::Result<void> copy_dir_recursive(const files::path& source, const files::pa
 
 base::Result<void> copy_whole(const files::path& source, const files::path& target) {
     const files::path temporary = files::path(target) += ".copying";
-    std::error_code code;
-    files::remove_all(temporary, code);
-    if (code) return base::Error{code.message()};
+    TRY(base::remove_tree(temporary));
     TRY(copy_dir_recursive(source, temporary));
     return base::rename_file(temporary, target);
 }

@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/machine.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "base/thread.h"
 
@@ -203,7 +204,7 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
     if (library.empty()) return base::fail("cannot make an empty path absolute");
     std::error_code failure;
     const path output = std::filesystem::absolute(library, failure);
-    if (failure) return base::Error{failure.message()};
+    if (failure) return base::reason_of(failure);
     const auto inputs = object_arguments(folder, objects);
     TRY(inputs);
 

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "core/services/fs/archive_rules.h"
 #include "core/services/fs/host_paths.h"

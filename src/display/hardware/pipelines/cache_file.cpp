@@ -17,10 +17,10 @@ constexpr u64 max_cache_bytes = 64 << 20;
 
 void remove_shared_cache(const std::filesystem::path& path) {
     if (!base::path_exists(path)) return;
-    if (std::error_code error; std::filesystem::remove(path, error))
+    if (const auto removed = base::remove_tree(path))
         hardware_log.info("removed {:?}, each game keeps its own pipelines now", base::path_to_text(path));
     else
-        hardware_log.warn("could not remove {:?}, {}", base::path_to_text(path), error.message());
+        hardware_log.warn("could not remove {:?}, {}", base::path_to_text(path), removed.error());
 }
 
 /// Drivers crash on foreign data more readily than they refuse it.

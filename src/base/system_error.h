@@ -1,0 +1,25 @@
+// Why the operating system refused something, in its own words: "No such file or directory".
+#pragma once
+
+#include <system_error>
+
+#include "base/result.h"
+
+namespace base {
+
+/// On Windows the library's own `message()` is in an old code page. This is UTF-8, and in the user's
+/// language.
+Error reason_of(const std::error_code& code);
+
+/// For the last failed call into the operating system on this thread.
+Error last_system_error();
+
+/// For the last failed call into the C library, whose `errno` cannot tell a file in use from a forbidden one.
+std::error_code last_c_library_code();
+
+/// What such a reason says.
+bool is_disk_full(const Error& reason);
+bool is_access_denied(const Error& reason);
+bool is_missing(const Error& reason);
+
+} // namespace base
