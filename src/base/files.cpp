@@ -1,16 +1,9 @@
 #include "base/files.h"
 
 #include <algorithm>
-#include <cerrno>
-
-#ifdef _WIN32
-#include <io.h>
-#include <windows.h>
-#else
-#include <unistd.h>
-#endif
 
 #include "base/bytes.h"
+#include "base/files_system.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "base/zeroed_memory.h"
@@ -62,12 +55,7 @@ Result<void> write_through_to_disk(File file, std::span<const u8> bytes) {
     if (!bytes.empty() && std::fwrite(bytes.data(), 1, bytes.size(), file.get()) != bytes.size())
         return last_c_library_error();
     if (std::fflush(file.get()) != 0) return last_c_library_error();
-#ifdef _WIN32
-    if (_commit(_fileno(file.get())) != 0) return last_c_library_error();
-#else
-    // Some file systems have no such thing, and say so.
-    if (fsync(fileno(file.get())) != 0 && errno != EINVAL) return last_c_library_error();
-#endif
+    TRY(write_to_disk(file.get()));
     return write_and_close(std::move(file), {});
 }
 
@@ -77,24 +65,6 @@ Result<void> create_if_missing(const std::filesystem::path& path) {
 }
 
 } // namespace
-
-Result<File> open_file(const std::filesystem::path& path, std::string_view mode) {
-#ifdef _WIN32
-    File file(_wfopen(path.c_str(), (std::wstring(mode.begin(), mode.end()) + L'N').c_str()));
-#else
-    File file(std::fopen(path.c_str(), (std::string(mode) + 'e').c_str()));
-#endif
-    if (!file) return last_c_library_error();
-    return file;
-}
-
-bool seek_file(std::FILE* file, u64 offset) {
-#ifdef _WIN32
-    return _fseeki64(file, static_cast<i64>(offset), SEEK_SET) == 0;
-#else
-    return fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0;
-#endif
-}
 
 Result<std::vector<u8>> read_file(const std::filesystem::path& path) {
     return read_all<std::vector<u8>>(path);
@@ -118,23 +88,15 @@ Result<void> write_file_durably(const std::filesystem::path& path, std::span<con
     auto file = open_file(path, "wb");
     TRY(file);
     const auto written = write_through_to_disk(std::move(*file), bytes);
-    std::error_code ignored;
-    if (!written) std::filesystem::remove(path, ignored);
+    if (!written) std::ignore = remove_entry(path);
     return written;
-}
-
-Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to) {
-    std::error_code code;
-    std::filesystem::rename(from, to, code);
-    return result_of(code);
 }
 
 Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes) {
     const auto fresh = std::filesystem::path(path) += ".new";
     auto result = write_file(fresh, bytes);
     if (result) result = rename_file(fresh, path);
-    std::error_code ignored;
-    if (!result && is_file(fresh)) std::filesystem::remove(fresh, ignored);
+    if (!result && is_file(fresh)) std::ignore = remove_entry(fresh);
     return result;
 }
 
@@ -148,9 +110,7 @@ Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::s
 
 Result<void> set_file_size(const std::filesystem::path& path, u64 size) {
     TRY(create_if_missing(path));
-    std::error_code code;
-    std::filesystem::resize_file(path, size, code);
-    return result_of(code);
+    return resize(path, size);
 }
 
 Result<u64> size_of_file(const std::filesystem::path& path) {
@@ -167,9 +127,7 @@ Result<void> remove_tree(const std::filesystem::path& path) {
         TRY(entries);
         for (const auto& entry : *entries) TRY(remove_tree(entry));
     }
-    std::error_code code;
-    std::filesystem::remove(path, code);
-    return result_of(code);
+    return remove_entry(path);
 }
 
 Result<void> create_folders(const std::filesystem::path& path) {
@@ -191,20 +149,6 @@ bool path_exists(const std::filesystem::path& path) {
 bool is_folder(const std::filesystem::path& path) {
     std::error_code ignored;
     return std::filesystem::is_directory(path, ignored);
-}
-
-bool is_link(const std::filesystem::path& path) {
-#ifdef _WIN32
-    WIN32_FIND_DATAW found;
-    const HANDLE search = FindFirstFileW(path.c_str(), &found);
-    if (search == INVALID_HANDLE_VALUE) return false;
-    FindClose(search);
-    return (found.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
-           IsReparseTagNameSurrogate(found.dwReserved0);
-#else
-    std::error_code ignored;
-    return std::filesystem::is_symlink(path, ignored);
-#endif
 }
 
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path) {

@@ -9,6 +9,12 @@
 #include "support/eventually.h"
 #include "support/sandbox.h"
 
+#ifdef _WIN32
+#include <windows.h>
+
+#include <thread>
+#endif
+
 TEST_CASE("files are written, replaced, listed and mapped under any name") {
     const TempFolder folder;
     const auto path = folder / "é 日本.bin";
@@ -81,3 +87,78 @@ TEST_CASE("a set variable names the user's folder on every system; else only Lin
         CHECK(base::user_cache_dir("tolvane") == "/home/me/.cache/tolvane");
     }
 }
+
+#ifdef _WIN32
+
+namespace {
+
+/// Keeps a file open as another program would, which shares it with us or not, or only mapped.
+class Holder {
+public:
+    Holder(const std::filesystem::path& path, DWORD shared, bool is_mapped)
+        : file(CreateFileW(path.c_str(), GENERIC_READ, shared, nullptr, OPEN_EXISTING, 0, nullptr)) {
+        REQUIRE(file != INVALID_HANDLE_VALUE);
+        if (!is_mapped) return;
+        const HANDLE mapping = CreateFileMappingW(file, nullptr, PAGE_READONLY, 0, 0, nullptr);
+        view = MapViewOfFile(mapping, FILE_MAP_READ, 0, 0, 0);
+        REQUIRE(view);
+        CloseHandle(mapping);
+        CloseHandle(std::exchange(file, nullptr));
+    }
+    Holder(const Holder&) = delete;
+    ~Holder() {
+        if (file) CloseHandle(file);
+        if (view) UnmapViewOfFile(view);
+    }
+
+private:
+    HANDLE file;
+    void* view = nullptr;
+};
+
+} // namespace
+
+TEST_CASE("what another program holds for a moment is read, written, replaced, moved and removed") {
+    using Path = std::filesystem::path;
+    const TempFolder folder;
+    const std::pair<const char*, bool (*)(const Path&)> calls[] = {
+        {"read", [](const Path& file) { return base::read_text_file(file).value_or("") == "old"; }},
+        {"write", [](const Path& file) { return base::write_file(file, "new").ok(); }},
+        {"write into",
+         [](const Path& file) { return base::write_file_at(file, 1, base::bytes_of("n")).ok(); }},
+        {"cut", [](const Path& file) { return base::set_file_size(file, 1).ok(); }},
+        {"replace", [](const Path& file) { return base::replace_file(file, base::bytes_of("new")).ok(); }},
+        {"move", [](const Path& file) { return base::rename_file(file, Path(file) += ".moved").ok(); }},
+        {"remove", [](const Path& file) { return base::remove_tree(file) && !base::path_exists(file); }},
+    };
+    for (const DWORD shared : {0, FILE_SHARE_READ, FILE_SHARE_READ | FILE_SHARE_WRITE,
+                               FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE})
+        for (const bool is_mapped : {false, true})
+            for (const auto& [name, call] : calls) {
+                CAPTURE(shared);
+                CAPTURE(is_mapped);
+                CAPTURE(name);
+                REQUIRE(base::write_file(folder / "save", "old"));
+                auto holder = std::make_unique<Holder>(folder / "save", shared, is_mapped);
+                const std::jthread other_program([&] {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                    holder.reset();
+                });
+                CHECK(call(folder / "save"));
+            }
+}
+
+TEST_CASE("nobody waits long for a file that stays held, nor at all for a folder") {
+    const TempFolder folder;
+    REQUIRE(base::write_file(folder / "held", "old"));
+    const Holder holder(folder / "held", 0, false);
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < 20; ++i) {
+        CHECK_FALSE(base::write_file(folder / "held", "new"));
+        CHECK_FALSE(base::write_file(folder.path, "new"));
+        CHECK_FALSE(base::replace_file(folder.path, base::bytes_of("new")));
+    }
+    CHECK(std::chrono::steady_clock::now() - start < std::chrono::seconds(5));
+}
+
+#endif

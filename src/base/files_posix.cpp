@@ -1,0 +1,61 @@
+#ifndef _WIN32
+
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/files_system.h"
+#include "base/system_error.h"
+
+namespace base {
+namespace {
+
+Result<void> result_of(const std::error_code& code) {
+    if (code) return reason_of(code);
+    return {};
+}
+
+} // namespace
+
+Result<File> open_file(const std::filesystem::path& path, std::string_view mode) {
+    File file(std::fopen(path.c_str(), (std::string(mode) + 'e').c_str()));
+    if (!file) return last_system_error();
+    return file;
+}
+
+bool seek_file(std::FILE* file, u64 offset) {
+    return fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0;
+}
+
+Result<void> write_to_disk(std::FILE* file) {
+    // Some file systems have no such thing, and say so.
+    if (fsync(fileno(file)) != 0 && errno != EINVAL) return last_system_error();
+    return {};
+}
+
+Result<void> resize(const std::filesystem::path& path, u64 size) {
+    std::error_code code;
+    std::filesystem::resize_file(path, size, code);
+    return result_of(code);
+}
+
+Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to) {
+    std::error_code code;
+    std::filesystem::rename(from, to, code);
+    return result_of(code);
+}
+
+Result<void> remove_entry(const std::filesystem::path& path) {
+    std::error_code code;
+    std::filesystem::remove(path, code);
+    return result_of(code);
+}
+
+bool is_link(const std::filesystem::path& path) {
+    std::error_code ignored;
+    return std::filesystem::is_symlink(path, ignored);
+}
+
+} // namespace base
+
+#endif

@@ -1,0 +1,18 @@
+// What `files.cpp` takes from its system's side, which also has those functions of `files.h` that differ as a
+// whole.
+#pragma once
+
+#include "base/files.h"
+
+namespace base {
+
+/// Waits until the disk has what was flushed.
+Result<void> write_to_disk(std::FILE* file);
+
+/// The file must exist.
+Result<void> resize(const std::filesystem::path& path, u64 size);
+
+/// A file, a link or an empty folder, whose name is free afterwards. A missing one is fine.
+Result<void> remove_entry(const std::filesystem::path& path);
+
+} // namespace base

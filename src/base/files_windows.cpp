@@ -1,0 +1,131 @@
+// Windows refuses a file that another program has open, and virus scanners, backups and cloud folders open
+// whatever was just written. Each call here waits for them, half a second at most.
+#ifdef _WIN32
+
+#include <io.h>
+#include <windows.h>
+
+#include <chrono>
+#include <functional>
+#include <thread>
+
+#include "base/files_system.h"
+#include "base/guarded.h"
+#include "base/system_error.h"
+
+namespace base {
+namespace {
+
+using namespace std::chrono_literals;
+using Path = std::filesystem::path;
+
+constexpr auto patience = 500ms, pause = 5ms;
+
+/// What was last waited for in vain. Who holds a file for that long may do so for hours, so nobody waits for
+/// it again until it has been free.
+Guarded<Path> given_up;
+
+std::error_code system_code(DWORD code) {
+    return {static_cast<int>(code), std::system_category()};
+}
+
+bool is_in_use(const std::error_code& code) {
+    return code == system_code(ERROR_SHARING_VIOLATION) || code == system_code(ERROR_USER_MAPPED_FILE);
+}
+
+/// Repeats `attempt`, which gives the reason why it failed, while another program is in its way.
+Result<void> insist(const Path& path, const std::function<std::error_code()>& attempt) {
+    const bool was_in_vain = given_up.with([&](const Path& last) { return last.native() == path.native(); });
+    const auto deadline = std::chrono::steady_clock::now() + (was_in_vain ? 0ms : patience);
+    std::error_code code = attempt();
+    for (; is_in_use(code) && std::chrono::steady_clock::now() < deadline; code = attempt())
+        std::this_thread::sleep_for(pause);
+
+    if (is_in_use(code) != was_in_vain)
+        given_up.with([&](Path& last) { last = was_in_vain ? Path() : path; });
+    if (code) return reason_of(code);
+    return {};
+}
+
+/// Windows also denies access when an open file is to be replaced, a mapped one removed, or a folder moved
+/// with an open file in it. Then whoever may delete the thing is only too early.
+std::error_code denied_or_in_use(const std::error_code& code, const Path& path) {
+    if (code != system_code(ERROR_ACCESS_DENIED)) return code;
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    if (attributes == INVALID_FILE_ATTRIBUTES || (attributes & FILE_ATTRIBUTE_READONLY)) return code;
+
+    constexpr DWORD everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+    const HANDLE file = CreateFileW(path.c_str(), DELETE, everybody, nullptr, OPEN_EXISTING,
+                                    FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+    if (file == INVALID_HANDLE_VALUE) return system_code(GetLastError());
+    CloseHandle(file);
+    return system_code(ERROR_SHARING_VIOLATION);
+}
+
+/// A removed file keeps its name until the last program has closed it.
+std::error_code name_is_free(const Path& path) {
+    const bool gone =
+        GetFileAttributesW(path.c_str()) == INVALID_FILE_ATTRIBUTES && GetLastError() != ERROR_ACCESS_DENIED;
+    return gone ? std::error_code() : system_code(ERROR_SHARING_VIOLATION);
+}
+
+} // namespace
+
+Result<File> open_file(const Path& path, std::string_view mode) {
+    const std::wstring not_inherited = std::wstring(mode.begin(), mode.end()) + L'N';
+    File file;
+    TRY(insist(path, [&] {
+        file.reset(_wfopen(path.c_str(), not_inherited.c_str()));
+        return file ? std::error_code() : last_c_library_code();
+    }));
+    return file;
+}
+
+bool seek_file(std::FILE* file, u64 offset) {
+    return _fseeki64(file, static_cast<i64>(offset), SEEK_SET) == 0;
+}
+
+Result<void> write_to_disk(std::FILE* file) {
+    if (_commit(_fileno(file)) != 0) return reason_of(last_c_library_code());
+    return {};
+}
+
+Result<void> resize(const Path& path, u64 size) {
+    return insist(path, [&] {
+        std::error_code code;
+        std::filesystem::resize_file(path, size, code);
+        return code ? last_c_library_code() : code;
+    });
+}
+
+Result<void> rename_file(const Path& from, const Path& to) {
+    return insist(to, [&] {
+        if (MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_COPY_ALLOWED))
+            return std::error_code();
+        const std::error_code code = system_code(GetLastError());
+        return is_folder(to) ? code : denied_or_in_use(code, path_exists(to) ? to : from);
+    });
+}
+
+Result<void> remove_entry(const Path& path) {
+    TRY(insist(path, [&] {
+        std::error_code code;
+        std::filesystem::remove(path, code);
+        return denied_or_in_use(code, path);
+    }));
+    std::ignore = insist(path, [&] { return name_is_free(path); });
+    return {};
+}
+
+bool is_link(const Path& path) {
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(path.c_str(), &found);
+    if (search == INVALID_HANDLE_VALUE) return false;
+    FindClose(search);
+    return (found.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
+           IsReparseTagNameSurrogate(found.dwReserved0);
+}
+
+} // namespace base
+
+#endif
