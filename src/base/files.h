@@ -21,6 +21,9 @@ using File = std::unique_ptr<std::FILE, FileCloser>;
 /// `std::fopen` for any path; child processes do not inherit the file.
 Result<File> open_file(const std::filesystem::path& path, std::string_view mode);
 
+/// A new file for writing alone, which other programs may move or remove meanwhile.
+Result<File> create_movable_file(const std::filesystem::path& path);
+
 /// `std::fseek` from the start, beyond 2 GiB too.
 bool seek_file(std::FILE* file, u64 offset);
 

@@ -23,6 +23,10 @@ Result<File> open_file(const std::filesystem::path& path, std::string_view mode)
     return file;
 }
 
+Result<File> create_movable_file(const std::filesystem::path& path) {
+    return open_file(path, "wb");
+}
+
 bool seek_file(std::FILE* file, u64 offset) {
     return fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0;
 }

@@ -81,6 +81,16 @@ Result<File> open_file(const Path& path, std::string_view mode) {
     return file;
 }
 
+Result<File> create_movable_file(const Path& path) {
+    HANDLE created = INVALID_HANDLE_VALUE;
+    TRY(insist(path, [&] {
+        created = CreateFileW(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_DELETE, nullptr,
+                              CREATE_ALWAYS, 0, nullptr);
+        return created != INVALID_HANDLE_VALUE ? std::error_code() : system_code(GetLastError());
+    }));
+    return File(_fdopen(_open_osfhandle(reinterpret_cast<intptr_t>(created), 0), "wb"));
+}
+
 bool seek_file(std::FILE* file, u64 offset) {
     return _fseeki64(file, static_cast<i64>(offset), SEEK_SET) == 0;
 }

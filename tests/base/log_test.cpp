@@ -51,6 +51,18 @@ TEST_CASE("the log file starts with what was logged before it, and one earlier f
     CHECK(base::list_folder(folder / "new/data")->size() == 2);
 }
 
+TEST_CASE("programs that run side by side leave each other's log alone") {
+    const TempFolder folder;
+    std::array<base::Journal, 3> programs;
+    for (base::Journal& program : programs) program.open_file(folder.path);
+    for (size_t i = 0; i < programs.size(); ++i) {
+        programs[i].add(0, LogLevel::info, "program", fmt::to_string(i));
+        programs[i].flush(1min);
+    }
+    CHECK(*base::read_text_file(folder / "morvek.log") == "[    0.000 INFO  program] 2\n");
+    CHECK(*base::read_text_file(folder / "morvek.previous.log") == "[    0.000 INFO  program] 1\n");
+}
+
 TEST_CASE("lines of several threads reach the file whole, and in the order of the ring") {
     const TempFolder folder;
     base::Journal journal;

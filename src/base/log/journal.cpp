@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/log/filter.h"
+#include "base/process.h"
 
 namespace base {
 namespace {
@@ -22,13 +23,21 @@ std::optional<std::string> gpu_named_in(std::string_view target, std::string_vie
     return fmt::format("{} (OpenGL)", message.substr(at + on.size()));
 }
 
+/// Windows replaces no file that is in use, such as the log of another program's that still runs, but it lets
+/// that be moved.
+void make_way(const std::filesystem::path& path) {
+    const auto doomed = std::filesystem::path(path) += fmt::format(".{}", own_process_id());
+    if (path_exists(path) && rename_file(path, doomed)) std::ignore = remove_tree(doomed);
+}
+
 } // namespace
 
 void Journal::open_file(const std::filesystem::path& folder) {
-    const auto path = folder / "morvek.log";
+    const auto path = folder / "morvek.log", previous = folder / "morvek.previous.log";
     std::ignore = create_folders(folder);
-    std::ignore = rename_file(path, folder / "morvek.previous.log");
-    auto opened = base::open_file(path, "wb");
+    if (path_exists(path)) make_way(previous);
+    std::ignore = rename_file(path, previous);
+    auto opened = create_movable_file(path);
     if (!opened) return;
     std::setvbuf(opened->get(), nullptr, _IONBF, 0);
 
