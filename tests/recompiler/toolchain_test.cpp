@@ -100,6 +100,16 @@ TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being comp
     CHECK(order() == "bf");
 }
 
+TEST_CASE_FIXTURE(Workshop,
+                  "a failure tells the compiler's complaint itself when the log cannot be written") {
+    // In the log's place. A full disk is as unwilling.
+    REQUIRE(base::create_folders(temp / build_log_name / "held"));
+    for (const char* name : {"bad.c", "error_bad.c"}) add(name, 1);
+    const std::string message = compile_sources(compiler, temp.path, jobs, go_on, {}).error().message;
+    CHECK(message.starts_with("2 failed to compile, bad.c error_bad.c: -O2 "));
+    CHECK(message.ends_with(" -o error_bad.o"));
+}
+
 TEST_CASE_FIXTURE(Workshop, "a stop ends a compiler or a linker that is at work") {
     const auto work = temp / "work", mark = temp / "work.held";
     const CompilerCommand endless{puppet_program(), {"slow-cc", base::path_to_text(work)}};

@@ -74,10 +74,8 @@ std::string end_of_build_log(const std::filesystem::path& folder) {
 /// Logs what the compiler said, and adds its first complaint to the failure.
 base::Error explain(const base::Error& failure, const std::string& compiler_output) {
     if (!compiler_output.empty()) logger.warn("the compiler's last words were\n{}", compiler_output);
-    for (const std::string_view line : base::split_lines(compiler_output))
-        if (line.find("error") != line.npos || line.find("failed") != line.npos)
-            return base::Error{fmt::format("{}: {}", failure, line)};
-    return failure;
+    const std::string complaint = recompiler::first_complaint(compiler_output);
+    return complaint.empty() ? failure : base::Error{fmt::format("{}: {}", failure, complaint)};
 }
 
 base::Result<void> make_library(const RecompileTask& task) {

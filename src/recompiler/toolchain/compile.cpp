@@ -83,12 +83,16 @@ private:
     bool stop = false;
 };
 
-/// A log that cannot be written is no reason to fail a build.
-void append_to_log(const path& folder, const base::Result<base::FinishedProcess>& run) {
-    const std::string text = run ? run->output + run->errors : run.error().message + '\n';
-    if (text.empty()) return;
-    if (const auto log = base::open_file(folder / build_log_name, "ab"))
-        std::fwrite(text.data(), 1, text.size(), log->get());
+std::string printed_by(const base::Result<base::FinishedProcess>& run) {
+    return run ? run->output + run->errors : run.error().message + '\n';
+}
+
+/// Whether the log took it. If not, that is no reason to fail a build.
+bool append_to_log(const path& folder, const std::string& text) {
+    if (text.empty()) return true;
+    const auto log = base::open_file(folder / build_log_name, "ab");
+    return log && std::fwrite(text.data(), 1, text.size(), log->get()) == text.size() &&
+           std::fflush(log->get()) == 0;
 }
 
 /// Keeps a relative path from being taken for an option or a file of options.
@@ -120,6 +124,13 @@ std::vector<Job> weigh_jobs(const path& folder, std::span<const std::string> nam
     return jobs;
 }
 
+struct Failures {
+    std::vector<std::string> names;
+    std::string first_complaint;
+    /// Whether the log tells of any. A full disk does not take it.
+    bool logged = false;
+};
+
 /// What the threads of one compile share.
 struct Compilation {
     base::Command command;
@@ -127,7 +138,7 @@ struct Compilation {
     size_t total;
     CompileQueue queue;
     std::atomic<size_t> done = 0;
-    base::Guarded<std::vector<std::string>> failures;
+    base::Guarded<Failures> failures;
 };
 
 /// False when the compiler was stopped.
@@ -137,9 +148,13 @@ bool compile_job(Compilation& compilation, const Job& job) {
                         {"-c", path_argument(job.source), "-o", path_argument(job.object())});
     const auto run = base::run_process(command);
     if (run && run->ending == base::Ending::Stopped) return false;
-    compilation.failures.with([&](std::vector<std::string>& failures) {
-        append_to_log(compilation.command.working_dir, run);
-        if (!run || !run->succeeded()) failures.push_back(path_to_text(job.source));
+    compilation.failures.with([&](Failures& failures) {
+        const std::string printed = printed_by(run);
+        const bool logged = append_to_log(compilation.command.working_dir, printed);
+        if (run && run->succeeded()) return;
+        failures.names.push_back(path_to_text(job.source));
+        if (failures.first_complaint.empty()) failures.first_complaint = first_complaint(printed);
+        failures.logged |= logged;
     });
     return true;
 }
@@ -166,10 +181,13 @@ void run_workers(Compilation& compilation, size_t count) {
     compile_worker(compilation);
 }
 
-std::string describe_failures(std::span<const std::string> names) {
-    const std::span named = names.first(std::min(names.size(), max_failures_named));
+std::string describe_failures(const Failures& failures) {
+    const std::vector<std::string>& names = failures.names;
+    const std::span named = std::span(names).first(std::min(names.size(), max_failures_named));
     std::string text = fmt::format("{} failed to compile, {}", names.size(), fmt::join(named, " "));
     if (named.size() < names.size()) text += fmt::format(" and {} more", names.size() - named.size());
+    if (!failures.logged && !failures.first_complaint.empty())
+        text += fmt::format(": {}", failures.first_complaint);
     return text;
 }
 
@@ -222,13 +240,20 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
     command.working_dir = folder;
     command.keep_running = keep_running;
     const auto run = base::run_process(command);
-    append_to_log(folder, run);
+    append_to_log(folder, printed_by(run));
     TRY(run);
     if (!run->succeeded()) return base::Error{base::describe_ending(*run)};
     return {};
 }
 
 } // namespace
+
+std::string first_complaint(std::string_view compiler_output) {
+    for (const std::string_view line : base::split_lines(compiler_output))
+        if (line.find("error") != line.npos || line.find("failed") != line.npos)
+            return base::lossy_utf8(line);
+    return {};
+}
 
 CompileLimits compile_limits(bool low_priority) {
     CompileLimits limits{.threads = base::usable_cores(), .low_priority = low_priority};
@@ -255,8 +280,8 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     run_workers(compilation, std::min<size_t>(limits.threads, jobs.size()));
 
     if (compilation.queue.stopped()) return base::fail("stopped");
-    const auto failures = compilation.failures.with([](const std::vector<std::string>& all) { return all; });
-    if (!failures.empty()) return base::Error{describe_failures(failures)};
+    const Failures failures = compilation.failures.with([](const Failures& all) { return all; });
+    if (!failures.names.empty()) return base::Error{describe_failures(failures)};
 
     std::vector<path> objects;
     for (const Job& job : jobs) objects.push_back(folder / job.object());

@@ -17,6 +17,9 @@ namespace recompiler {
 
 inline constexpr std::string_view build_log_name = "build.log";
 
+/// The line that says what is wrong, if any does.
+std::string first_complaint(std::string_view compiler_output);
+
 /// Called after each file, failed or not, from several threads at once. After a false no further file is
 /// started; compilers that run are waited for.
 using CompileProgress = std::function<bool(size_t done, size_t total)>;
