@@ -60,7 +60,11 @@ TEST_CASE("CC names the compiler, and a wrong one is not replaced") {
                       base::on_windows ? "MinGW-w64's gcc, from MSYS2 or WinLibs, or LLVM's clang"
                                        : "gcc or clang"));
     CHECK(find_compiler(CompilerCommand{puppet_program(), {"cc"}}));
-    CHECK(!find_compiler(CompilerCommand{puppet_program(), {"fail"}}));
+    CHECK(find_compiler(CompilerCommand{puppet_program(), {"fail"}}).error().message ==
+          base::path_to_text(puppet_program()) + " fail could not be started, exit code: 7");
+    CHECK(find_compiler(CompilerCommand{temp / "my cc"})
+              .error()
+              .message.starts_with(base::path_to_text(temp / "my cc") + " could not be started, "));
     CHECK(!is_gcc({puppet_program(), {"echo"}}));
 }
 

@@ -6,6 +6,7 @@
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/paths.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "recompiler/toolchain/install.h"
 
@@ -26,6 +27,14 @@ base::Result<base::FinishedProcess> ask_version(const CompilerCommand& compiler,
     command.time_limit = max_probe_time;
     command.keep_running = keep_running;
     return base::run_process(command);
+}
+
+/// Nothing when there is no such program, or nothing wrong with it.
+std::optional<std::string> why_it_does_not_run(const CompilerCommand& compiler,
+                                               const KeepRunning& keep_running) {
+    const auto answer = ask_version(compiler, keep_running);
+    if (answer) return answer->succeeded() ? std::nullopt : std::optional(base::describe_ending(*answer));
+    return base::is_missing(answer.error()) ? std::nullopt : std::optional(answer.error().message);
 }
 
 bool builds_library(const CompilerCommand& compiler, const std::filesystem::path& folder,
@@ -59,8 +68,12 @@ base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>
                                             const KeepRunning& keep_running) {
     const std::optional<CompilerCommand> compiler = given ? given : search_compiler(keep_running);
     if (compiler && compiler_runs(*compiler, keep_running)) return *compiler;
-    return base::fail("there is no C compiler ({}), install {}, or name it in CC",
-                      compiler ? command_line_text(*compiler) : default_compilers[0], compilers_to_install);
+
+    const CompilerCommand tried = compiler.value_or(CompilerCommand{default_compilers[0], {}});
+    if (const auto reason = why_it_does_not_run(tried, keep_running))
+        return base::fail("{} could not be started, {}", command_line_text(tried), *reason);
+    return base::fail("there is no C compiler ({}), install {}, or name it in CC", command_line_text(tried),
+                      compilers_to_install);
 }
 
 std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running) {
