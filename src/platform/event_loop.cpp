@@ -89,7 +89,7 @@ base::Result<EventLoop> EventLoop::create() {
 
 void EventLoop::poll(const std::function<void(const WindowEvent&)>& handle,
                      const std::function<void()>& meanwhile) {
-    if (const auto held = try_hold_subsystems()) {
+    if (const auto held = try_hold_events(true)) {
         if (base::on_windows)
             pump_with_watch(meanwhile);
         else

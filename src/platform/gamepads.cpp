@@ -121,7 +121,8 @@ base::Result<GamepadHub> GamepadHub::start() {
 std::vector<GamepadEvent> GamepadHub::poll() {
     if (runs_in_event_watch) return {};
     for (GamepadState& state : devices->states) state.tapped = 0;
-    if (const auto held = try_hold_subsystems()) SDL_UpdateGamepads();
+    // Linux has one list for gamepads and cameras.
+    if (const auto held = try_hold_events(base::on_windows)) SDL_UpdateGamepads();
     Events events;
     SDL_Event event;
     while (take_event(event, first_gamepad_event, last_gamepad_event)) devices->take(event, events);

@@ -1,11 +1,32 @@
 #include "platform/sdl.h"
 
+#include <atomic>
+
 #include "base/environment.h"
 
 namespace platform {
 namespace {
 
-std::recursive_mutex subsystems;
+enum class Change : u8 { none, cameras_start, other };
+
+/// One part of SDL starts or ends at a time. Whoever looks for events holds `events`; a change takes it only
+/// to begin, and is then seen in `change`.
+std::recursive_mutex changes, events;
+std::atomic<Change> change = Change::none;
+
+class Changing {
+public:
+    explicit Changing(Change what) : alone(changes, std::defer_lock) {
+        std::unique_lock nobody_looks(events, std::defer_lock);
+        std::lock(alone, nobody_looks);
+        change = what;
+    }
+    Changing(const Changing&) = delete;
+    ~Changing() { change = Change::none; }
+
+private:
+    std::unique_lock<std::recursive_mutex> alone;
+};
 
 void ignore_alsa_error(const char* /*file*/, int /*line*/, const char* /*function*/, int /*error*/,
                        const char* /*format*/, ...) {}
@@ -26,7 +47,7 @@ base::Error sdl_error() {
 }
 
 base::Result<Subsystem> Subsystem::start(SDL_InitFlags flags) {
-    const std::lock_guard lock(subsystems);
+    const Changing changing(flags == SDL_INIT_CAMERA ? Change::cameras_start : Change::other);
     if (flags & SDL_INIT_AUDIO) silence_alsa();
     // The sound server and the desktop show this name.
     SDL_SetAppMetadata("Morvek", nullptr, "morvek");
@@ -36,13 +57,18 @@ base::Result<Subsystem> Subsystem::start(SDL_InitFlags flags) {
 
 Subsystem::~Subsystem() {
     if (flags == 0) return;
-    const std::lock_guard lock(subsystems);
+    const Changing changing(Change::other);
     SDL_QuitSubSystem(flags);
     if (SDL_WasInit(0) == 0) SDL_Quit();
 }
 
-std::unique_lock<std::recursive_mutex> try_hold_subsystems() {
-    return {subsystems, std::try_to_lock};
+std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras) {
+    std::unique_lock lock(events, std::try_to_lock);
+    // Once SDL names its driver for cameras, it only asks them what they can do.
+    const bool is_fine = change == Change::none ||
+                         (beside_cameras && change == Change::cameras_start && SDL_GetCurrentCameraDriver());
+    if (lock && !is_fine) lock.unlock();
+    return lock;
 }
 
 bool take_event(SDL_Event& event, u32 first_type, u32 last_type) {

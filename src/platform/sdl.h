@@ -28,8 +28,9 @@ private:
 };
 
 /// SDL must not look for events while one of its parts starts or ends on another thread. Whoever would do so
-/// holds this meanwhile, and leaves it for the next frame when it is false: cameras take long to start.
-std::unique_lock<std::recursive_mutex> try_hold_subsystems();
+/// holds this meanwhile, and leaves it for the next frame when it is false. Cameras take long to start, and a
+/// broken one never ends: `beside_cameras` is for events that SDL finds without looking at the same devices.
+std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras);
 
 /// While a frame runs inside an event watch, SDL holds a lock that the gamepads' own thread also wants:
 /// whoever asked for the gamepads now would wait for ever. Main thread only.

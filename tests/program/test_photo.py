@@ -6,8 +6,9 @@ from typing import NamedTuple
 
 import numpy as np
 from media_case import MediaCase, ffmpeg
-from morvek_case import BUILD
+from morvek_case import BUILD, TITLES
 from PIL import Image
+from window_case import WindowCase
 
 F = np.float32
 EXACTLY = "-sws_flags neighbor+accurate_rnd+full_chroma_int+full_chroma_inp"
@@ -128,3 +129,19 @@ class Photo(MediaCase):
             self.assert_within(8, as_ffmpeg_sees(photo, 400, 240), scaled(picture, 400, 240, fill=True))
             self.assertRegex(self.said, f"(?s)the camera is on, 640x480 {name} at 30 frames.*the camera is off")
             self.assertEqual(self.said.count("the camera is on"), 1)
+
+
+class SlowCamera(WindowCase):
+    def test_the_window_hears_keys_while_a_camera_starts(self):
+        self.put("dev/video0", bytes(640 * 480 * 2))
+        busy = self.put("dev/busy", b"")
+        self.put(self.data / "user/sdmc/orders", Order(400 * 240 * 2, 400, 240).pack())
+        self.start_display()
+        self.start("--mute", TITLES / "photo.cxi", LD_PRELOAD=str(BUILD / "bin" / "webcam.so"), WEBCAM="dev",
+                   WEBCAM_FORMAT="YUYV", WEBCAM_PITCH="1280")
+        self.expect("the webcam is busy")
+        self.find_window("Morvek - ")
+        self.let_frames_pass()
+        busy.unlink()
+        self.expect("the camera is on")
+        self.quit()
