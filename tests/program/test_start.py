@@ -82,6 +82,12 @@ class CommandLine(MorvekCase):
         self.assertRegex(run.stderr, r"^morvek: could not open missing.cci, .*No such file or directory\n$")
 
 
+    def test_a_data_folder_that_cannot_be_made_is_told(self):
+        self.put("file", b"")
+        self.assertRegex(self.morvek(*NO_FRAME, "--data", "file/data").stderr,
+                         r"ERROR morvek\] could not make the data folder file/data, Not a directory\n")
+
+
 class SettingsFile(MorvekCase):
     def saved(self) -> dict:
         """What the file holds, but for the console id that start-up chose."""

@@ -14,23 +14,17 @@ namespace {
 
 constexpr base::Log logger{"morvek"};
 
-/// Below the message that is shown, so that neither is lost.
-void add_message(UiState& ui, const std::string& text) {
-    ui.message = ui.message ? fmt::format("{}\n\n{}", *ui.message, text) : text;
-}
-
 // A job's end
 
 void switch_to_new_code(App& app, const RecompileJob& job, const std::filesystem::path& library) {
     if (running_program_id(app.game) != job.title_id || !can_swap_library(*app.game->system)) return;
     const auto swapped = hot_swap_library(*app.game->system, library);
     if (swapped)
-        return add_message(app.ui,
-                           fmt::format("{} is recompiled, and it runs on the new code now.", job.title_name));
+        return app.ui.add_message(
+            fmt::format("{} is recompiled, and it runs on the new code now.", job.title_name));
     logger.warn("could not switch {} to its new code, {}", job.title_name, swapped.error());
-    add_message(app.ui,
-                fmt::format("{} is recompiled. Reset it from the menu, Esc, to run it on the new code.",
-                            job.title_name));
+    app.ui.add_message(fmt::format(
+        "{} is recompiled. Reset it from the menu, Esc, to run it on the new code.", job.title_name));
 }
 
 void take_new_library(App& app, const RecompileJob& job) {
@@ -54,7 +48,7 @@ void report_ended_jobs(App& app) {
         if (!failure)
             take_new_library(app, job);
         else if (failure->message != cancelled_text)
-            add_message(app.ui, fmt::format("Recompiling {} failed, {}", job.title_name, failure->message));
+            app.ui.add_message(fmt::format("Recompiling {} failed, {}", job.title_name, failure->message));
     }
 }
 
@@ -114,7 +108,7 @@ void start_next_job(App& app) {
     const bool may_download = std::exchange(jobs.compiler_download_allowed, false);
     if (!*compiler) {
         queue.clear();
-        add_message(app.ui, compiler->error().message);
+        app.ui.add_message(compiler->error().message);
     } else if (std::holds_alternative<CompilerDownload>(**compiler) && !may_download) {
         app.ui.recompile_prompt = std::exchange(queue, {});
     } else {

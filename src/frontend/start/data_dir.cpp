@@ -51,6 +51,14 @@ std::optional<files::path> choose_data_dir(const CommandLine& args) {
     return args.data ? args.data : base::user_data_dir("morvek");
 }
 
+std::optional<std::string> make_data_dir(const files::path& data_dir) {
+    const auto made = base::create_folders(data_dir);
+    if (made) return std::nullopt;
+    const std::string name = base::lossy_utf8(base::path_to_text(data_dir));
+    logger.error("could not make the data folder {}, {}", name, made.error());
+    return fmt::format("Games can't save anything, as the folder {} can't be made: {}", name, made.error());
+}
+
 void migrate_user_folder(const files::path& data_dir) {
     const files::path source = "user", target = data_dir / "user";
     if (base::path_exists(target) || !base::is_folder(source)) return;

@@ -66,6 +66,7 @@ App start_up(CommandLine args) {
     App app(std::move(args), std::move(settings));
     app.data_dir = choose_data_dir(app.args);
     if (app.data_dir) {
+        app.ui.message = make_data_dir(*app.data_dir);
         base::journal().open_file(*app.data_dir);
         migrate_user_folder(*app.data_dir);
     }

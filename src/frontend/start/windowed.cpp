@@ -67,7 +67,10 @@ base::Result<void> run_in_window(App& app) {
     start_library_scan(app);
     start_chat(app.chat);
     enter_room_from_environment(app);
+    // The notices of a boot replace the message, but what went wrong before still holds.
+    const auto earlier_message = std::exchange(app.ui.message, std::nullopt);
     TRY(start_initial_game(app));
+    if (earlier_message) app.ui.add_message(*earlier_message);
 
     const auto handle = [&](const platform::WindowEvent& event) { on_window_event(app, event); };
     const auto frame = [&] { frame_driver(app); };

@@ -70,6 +70,11 @@ struct UiState {
     Task<base::Result<base::Image>> background_decode;
     gui::Texture background_texture;
 
+    /// Below the message that is shown, so that neither is lost.
+    void add_message(const std::string& text) {
+        message = message ? fmt::format("{}\n\n{}", *message, text) : text;
+    }
+
     bool covers_game() const { return menu_open || settings_open || game_settings_for; }
 };
 
