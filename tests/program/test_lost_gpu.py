@@ -43,7 +43,8 @@ class LostGpu(MenuCase):
 
     def test_the_game_goes_on_in_software_and_a_reset_takes_the_new_device(self):
         self.play()
-        (self.folder / "lost").touch()
+        # It takes the driver a while to come back.
+        (self.folder / "lost").write_bytes(b"12345678")
         self.read_the_notice()
         self.take_coin(2)
         self.press("Escape")

@@ -43,16 +43,17 @@ base::Result<Presenter> create_presenter(const platform::WindowAttributes& attri
 }
 
 base::Result<void> renew_surface(Presenter& presenter) {
-    return std::get<display::VulkanPresenter>(presenter.backend).renew_surface(presenter.window);
+    auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend);
+    return vulkan ? vulkan->renew_surface(presenter.window) : base::fail("there is no device");
 }
 
-base::Result<void> restart_vulkan(Presenter& presenter) {
+void restart_vulkan(Presenter& presenter) {
     // A window can have only one swapchain at a time.
     presenter.backend = NoBackend{};
-    auto vulkan = display::VulkanPresenter::create(presenter.window);
-    TRY(vulkan);
-    presenter.backend = std::move(*vulkan);
-    return {};
+    if (auto vulkan = display::VulkanPresenter::create(presenter.window))
+        presenter.backend = std::move(*vulkan);
+    else
+        presenter.backend = LostBackend{fmt::format("the GPU stopped working, {}", vulkan.error())};
 }
 
 base::Result<void> switch_to_opengl(Presenter& presenter, const platform::WindowAttributes& attributes) {
@@ -65,7 +66,7 @@ base::Result<void> switch_to_opengl(Presenter& presenter, const platform::Window
 }
 
 std::string_view backend_name(const Presenter& presenter) {
-    constexpr std::string_view names[] = {"none", "opengl", "vulkan"};
+    constexpr std::string_view names[] = {"none", "opengl", "vulkan", "vulkan"};
     return names[presenter.backend.index()];
 }
 
@@ -94,6 +95,8 @@ base::Result<void, display::PresentError> present_frame(Presenter& presenter, co
                                                         const display::OverlayFrame& overlay) {
     if (auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend))
         return vulkan->present(presenter.window.inner_size(), view, images, overlay);
+    if (const auto* const lost = std::get_if<LostBackend>(&presenter.backend))
+        return display::PresentError{.device_lost = true, .text = lost->reason};
     auto* const gl = std::get_if<GlBackend>(&presenter.backend);
     if (!gl) return {};
     const auto [width, height] = presenter.window.inner_size();

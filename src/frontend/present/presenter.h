@@ -11,6 +11,11 @@ namespace frontend {
 /// Leaves the window empty.
 struct NoBackend {};
 
+/// Vulkan's, from the loss of its device until there is a new one. Presenting fails for that reason.
+struct LostBackend {
+    std::string reason;
+};
+
 struct GlBackend {
     platform::GlContext context;
     display::GlScreenPresenter screens;
@@ -18,7 +23,7 @@ struct GlBackend {
 
 struct Presenter {
     platform::Window window;
-    std::variant<NoBackend, GlBackend, display::VulkanPresenter> backend;
+    std::variant<NoBackend, GlBackend, display::VulkanPresenter, LostBackend> backend;
 };
 
 /// Shows the window once its backend has started.
@@ -29,9 +34,9 @@ base::Result<Presenter> create_presenter(const platform::WindowAttributes& attri
 /// that lies there goes on.
 base::Result<void> renew_surface(Presenter& presenter);
 
-/// Gives a Vulkan presenter's window a new device, which has none of the old one's images and textures. After
-/// a failure the window stays empty.
-base::Result<void> restart_vulkan(Presenter& presenter);
+/// Gives a Vulkan presenter's window a new device, which has none of the old one's images and textures. Where
+/// none can be had yet, the next frame fails as a `device_lost` again.
+void restart_vulkan(Presenter& presenter);
 
 /// Opens another window, which takes the place of the one that Vulkan fails to show anything in.
 base::Result<void> switch_to_opengl(Presenter& presenter, const platform::WindowAttributes& attributes);

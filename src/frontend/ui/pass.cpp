@@ -63,10 +63,11 @@ void present_with_opengl(App& app, std::string_view failure) {
 
 void restart_presenter(App& app) {
     Presenter& presenter = *app.window.presenter;
-    if (renew_surface(presenter)) return;
+    const auto renewed = renew_surface(presenter);
+    if (renewed) return;
+    logger.info("starting Vulkan anew, {}", renewed.error());
     leave_device(app);
-    if (const auto restarted = restart_vulkan(presenter); !restarted)
-        present_with_opengl(app, fmt::format("the GPU stopped working, {}", restarted.error()));
+    restart_vulkan(presenter);
 }
 
 } // namespace
