@@ -10,7 +10,6 @@
 namespace base {
 namespace {
 
-using file_view::page_size;
 using file_view::Range;
 
 /// The maps that live, for threads that meet a lost page and can take no lock then. One that finds no place

@@ -156,7 +156,8 @@ TEST_CASE_FIXTURE(VulkanWindow,
         return presenter->renew_surface(window).ok();
     };
     const auto goes_on = [&] {
-        return present({.bottom = plain(blue)}, {.meshes = {patch(1)}}) == "" && shows(screens_in(red, blue));
+        return present({.bottom = plain(blue)}, {.meshes = {patch(1)}}).empty() &&
+               shows(screens_in(red, blue));
     };
     CHECK(lose(device->vk.vkAcquireNextImageKHR, VK_ERROR_SURFACE_LOST_KHR));
     CHECK(goes_on());
