@@ -62,9 +62,9 @@ TEST_CASE("CC names the compiler, and a wrong one is not replaced") {
     CHECK(find_compiler(CompilerCommand{puppet_program(), {"cc"}}));
     CHECK(find_compiler(CompilerCommand{puppet_program(), {"fail"}}).error().message ==
           base::path_to_text(puppet_program()) + " fail could not be started, exit code: 7");
-    CHECK(find_compiler(CompilerCommand{temp / "my cc"})
-              .error()
-              .message.starts_with(base::path_to_text(temp / "my cc") + " could not be started, "));
+    const CompilerCommand broken{temp / "broken.exe"};
+    REQUIRE(base::write_file(broken.program, "x"));
+    CHECK(find_compiler(broken).error().message.starts_with(command_line_text(broken) + " could not be"));
     CHECK(!is_gcc({puppet_program(), {"echo"}}));
 }
 
