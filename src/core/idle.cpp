@@ -24,7 +24,8 @@ void begin_watching(System& system) {
         system.idle.next_check = system.cpu.cycles + pause_while_others_are_ready;
         return;
     }
-    system.idle.snapshot = IdleSnapshot{.registers = system.cpu, .thread = *system.kernel.current};
+    system.idle.snapshot =
+        IdleSnapshot{.registers = system.cpu, .cycle = system.cpu.cycles, .thread = *system.kernel.current};
     start_write_recording_limited(system.memory);
 }
 
@@ -60,42 +61,47 @@ bool loop_is_idle(System& system, IdleSnapshot& snapshot) {
     if (registers == snapshot.registers) return memory_unchanged(system.memory, registers.r[cpu::reg_sp]);
     if (!snapshot.retaken) {
         snapshot.registers = registers;
+        snapshot.cycle = system.cpu.cycles;
         snapshot.retaken = true;
         start_write_recording_limited(system.memory);
     }
     return false;
 }
 
-bool skip_to_next_event(System& system, std::optional<u64> limit, bool polls) {
-    if (system.kernel.other_thread_ready()) return false;
-    system.kernel.reschedule_requested = true;
-    u64 target =
-        std::min(next_fixed_event(system.clocks, limit), system.kernel.next_deadline().value_or(end_of_time));
-    if (polls) target = std::min(target, system.kernel.next_timer_deadline().value_or(end_of_time));
-    if (target <= system.cpu.cycles) return false;
-    system.idle.skipped += target - system.cpu.cycles;
-    system.cpu.cycles = target;
-    return true;
+/// Leaves out whole rounds, so that the next event finds the loop where it would have been. The last one
+/// before it runs: a yield, for one, is remembered with its time.
+void skip_rounds(System& system, std::optional<u64> limit, const IdleSnapshot& loop) {
+    const Kernel& kernel = system.kernel;
+    if (kernel.other_thread_ready()) return;
+    u64 event =
+        std::min(next_fixed_event(system.clocks, limit), kernel.next_deadline().value_or(end_of_time));
+    if (loop.polls) event = std::min(event, kernel.next_timer_deadline().value_or(end_of_time));
+    u64& now = system.cpu.cycles;
+    if (event <= now) return;
+    system.idle.next_check = event;
+    const u64 round = now - loop.cycle;
+    const u64 rounds = (event - now) / round;
+    if (rounds < 2) return;
+    system.idle.skipped += (rounds - 1) * round;
+    now += (rounds - 1) * round;
 }
 
 } // namespace
 
-bool watch_for_idle_loop(System& system, std::optional<u64> limit) {
+void watch_for_idle_loop(System& system, std::optional<u64> limit) {
     IdleWatch& watch = system.idle;
     if (!watch.snapshot) {
         if (system.cpu.cycles >= watch.next_check) begin_watching(system);
-        return false;
+        return;
     }
     IdleSnapshot& snapshot = *watch.snapshot;
-    if (++snapshot.steps > max_watch_length || system.kernel.current != snapshot.thread) {
-        give_up(system);
-        return false;
-    }
+    if (++snapshot.steps > max_watch_length || system.kernel.current != snapshot.thread)
+        return give_up(system);
     if (system.cpu.r[cpu::reg_pc] != snapshot.registers.r[cpu::reg_pc] || !loop_is_idle(system, snapshot))
-        return false;
-    const bool polls = snapshot.polls;
+        return;
+    const IdleSnapshot loop = snapshot;
     stop_watching(system, 0);
-    return skip_to_next_event(system, limit, polls);
+    skip_rounds(system, limit, loop);
 }
 
 u64 next_idle_check(const IdleWatch& watch, u64 now) {

@@ -1,6 +1,7 @@
 // Skips the guest time in which nothing can happen: when no thread can run, and when the only one that can is
 // in an idle loop. The idle watch finds those among interpreted code: it takes a snapshot of the registers,
 // records what is written, and waits for the thread to come back to that instruction with nothing changed.
+// A title cannot tell that time was skipped: everything happens at the cycles at which it would have.
 #pragma once
 
 #include <optional>
@@ -15,6 +16,8 @@ struct System;
 struct IdleSnapshot {
     /// The registers at the instruction that is taken for the head of a loop.
     cpu::CpuRegisters registers;
+    /// When they were taken.
+    u64 cycle = 0;
     ThreadSlot thread = 0;
     /// Instructions interpreted since the watch began.
     u32 steps = 0;
@@ -35,9 +38,8 @@ struct IdleWatch {
     std::optional<IdleSnapshot> snapshot;
 };
 
-/// Looks at the current thread before one of its instructions is interpreted. True when it skipped time
-/// instead; the instruction must not run then.
-bool watch_for_idle_loop(System& system, std::optional<u64> limit);
+/// Looks at the current thread before one of its instructions is interpreted, and may skip time first.
+void watch_for_idle_loop(System& system, std::optional<u64> limit);
 
 /// Instructions before this cycle may run without `watch_for_idle_loop`, as long as they are counted in the
 /// snapshot's `steps` and none of them is at the head of its loop.

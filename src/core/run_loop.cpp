@@ -170,7 +170,7 @@ void run_current_thread(System& system, std::optional<u64> limit) {
     if (end_thread_without_code(system)) return;
     note_step(system, key_of(system.cpu));
     if (!run_translated(system, limit)) {
-        if (watch_for_idle_loop(system, limit)) return;
+        watch_for_idle_loop(system, limit);
         interpret(system, next_fixed_event(system.clocks, limit));
     }
     tick_scheduler(system);

@@ -110,6 +110,25 @@ TEST_CASE("only a loop that changes nothing is skipped") {
     CHECK(with_company.skipped_in_a_frame() == 0);
 }
 
+TEST_CASE("a title cannot tell that time was skipped") {
+    using namespace arm;
+    constexpr u32 mov_r0_r4 = 0xE1A00004, mov_r1_0 = 0xE3A01000;
+    const std::initializer_list<u32> reads = {ldr_r0_r1, str_r0_r1, ldr_r0_r1, str_r0_r1, loop(4)},
+                                     yields = {mov_r0_0, mov_r1_0, svc(svc_number::sleep_thread), loop(3)},
+                                     polls = {mov_r0_r4, svc(svc_number::wait_one), loop(2)};
+    for (const auto& instructions : {reads, yields, polls}) {
+        const auto outcome = [&](bool skips) {
+            Program program(instructions, {.spin_detection = skips});
+            program.cpu.r[4] = program.svc_value(svc_number::create_event);
+            for (int frame = 0; frame < 3; ++frame) run_frame(program.system);
+            CHECK((program.system.idle.skipped > 0) == skips);
+            return std::tuple(program.cpu.r, program.cpu.cycles, program.system.clocks.next_reschedule_tick,
+                              program.kernel.current_thread()->slice_start);
+        };
+        CHECK((outcome(true) == outcome(false)));
+    }
+}
+
 TEST_CASE("watches that system calls keep cutting short are begun ever more rarely") {
     using namespace arm;
     constexpr u32 mov_r2_1024 = 0xE3A02B01, subs_r2_1 = 0xE2522001, bne_back_2 = 0x1AFFFFFC;
@@ -125,8 +144,10 @@ TEST_CASE("skipped time ends on the very cycle of the next event") {
 
     SUBCASE("in an idle loop") {
         program.kernel.create_thread(program.memory, {.entry = code, .priority = 63});
-        while (system.idle.skipped == 0) run_slice(system, frame_cycles);
-        CHECK(program.cpu.cycles == 1'000'003);
+        do run_slice(system, frame_cycles);
+        while (program.kernel.current != 0);
+        CHECK(system.idle.skipped > 990'000);
+        CHECK(program.kernel.current_thread()->slice_start == 1'000'003);
     }
     SUBCASE("without a thread") {
         run_slice(system, frame_cycles);

@@ -1,9 +1,6 @@
 // Our titles on the whole console, recompiled against interpreted.
 #include <doctest/doctest.h>
 
-#include <algorithm>
-
-#include "base/bytes.h"
 #include "base/hash.h"
 #include "base/text.h"
 #include "core/loader/library.h"
@@ -16,29 +13,11 @@ namespace {
 constexpr u32 frames_to_the_end = 60;
 
 /// Of the title's code, constants and variables.
-std::vector<u8> memory_of(System& system) {
+u64 memory_digest(System& system) {
     const fs::ExHeader& exheader = system.title.game->exheader;
     std::vector<u8> bytes(exheader.data.address + exheader.data.size + exheader.bss_size -
                           exheader.text.address);
     system.memory.read_bytes(exheader.text.address, bytes);
-    return bytes;
-}
-
-u64 memory_digest(System& system) {
-    return base::fnv1a(memory_of(system));
-}
-
-/// Where the interpreter skips time in a waiting loop, it goes on elsewhere in the round. Leaves out the
-/// first place where the two memories differ, which has to hold a tick of the last tenth of a second.
-u64 digest_without_tick(System& system, System& other) {
-    constexpr u64 tenth_of_a_second = 6 * frame_cycles;
-    std::vector<u8> bytes = memory_of(system);
-    const std::vector<u8> others = memory_of(other);
-    const size_t place = (std::ranges::mismatch(bytes, others).in1 - bytes.begin()) & ~(sizeof(u64) - 1);
-    if (place + sizeof(u64) <= bytes.size()) {
-        CHECK(system.cpu.cycles - base::load<u64>(&bytes[place]) < tenth_of_a_second);
-        std::fill_n(&bytes[place], sizeof(u64), 0);
-    }
     return base::fnv1a(bytes);
 }
 
@@ -65,15 +44,16 @@ TEST_CASE("compute ends with the interpreter's results and memory") {
     CHECK(interpreted_percent(*native) < 1);
 }
 
-TEST_CASE("threads does the same on translated code, and exactly the same whoever answers its calls") {
+TEST_CASE("threads does exactly the same on translated code, whoever answers its calls") {
     constexpr u32 frames = 30;
     const NativeTitle title("threads");
     const auto interpreted = boot_title("threads"), native = title.boot(), plain = boot_plainly(title);
     for (System* system : {interpreted.get(), native.get(), plain.get()}) run_frames(*system, frames);
     CHECK(printed_text(*native) == printed_text(*interpreted));
-    CHECK(digest_without_tick(*native, *interpreted) == digest_without_tick(*interpreted, *native));
-    CHECK(memory_digest(*native) == memory_digest(*plain));
-    CHECK(native->cpu.cycles == plain->cpu.cycles);
+    for (System* system : {interpreted.get(), plain.get()}) {
+        CHECK(memory_digest(*native) == memory_digest(*system));
+        CHECK(native->cpu.cycles == system->cpu.cycles);
+    }
 }
 
 TEST_CASE("spin sees the same ticks whether its calls are dispatched, answered in place or skipped") {
@@ -117,12 +97,11 @@ TEST_CASE(
     CHECK(printed_text(*in_place) == printed_text(*plain));
     CHECK(in_place->clocks.next_reschedule_tick == plain->clocks.next_reschedule_tick);
     CHECK(interpreted->idle.skipped > interpreted->cpu.cycles / 100 * 99);
-    for (const System* system : {in_place.get(), interpreted.get()}) {
-        const std::vector<std::string> words = base::split_words(printed_text(*system));
-        REQUIRE(words.size() == 8);
-        for (size_t i = 1; i < words.size(); i += 2)
-            CHECK_MESSAGE(*base::parse_integer<u64>(words[i]) - ns_to_ticks(20'000'000) < 400, words[i - 1]);
-    }
+    CHECK(printed_text(*interpreted) == printed_text(*plain));
+    const std::vector<std::string> words = base::split_words(printed_text(*plain));
+    REQUIRE(words.size() == 8);
+    for (size_t i = 1; i < words.size(); i += 2)
+        CHECK_MESSAGE(*base::parse_integer<u64>(words[i]) - ns_to_ticks(20'000'000) < 400, words[i - 1]);
 }
 
 TEST_CASE("a first build leaves neither a Thumb switch nor a division to the interpreter") {

@@ -38,8 +38,6 @@ TEST_CASE("each title does the same at the same cycles, recompiled and interpret
         const TempFolder data, other_data;
         const auto native = title.boot({.data_dir = data.path}),
                    interpreted = boot_title(name, {.data_dir = other_data.path});
-        // Whoever skips time in a waiting loop goes on elsewhere in its round.
-        interpreted->idle.next_check = end_of_time;
         std::mt19937 random;
         for (u32 frame = 0; frame < frames; ++frame) {
             const PadInput input = random_input(random);

@@ -27,9 +27,6 @@ std::vector<u8> copy_of(std::span<const u8> region, std::vector<u8> reusable) {
 base::Result<RawPartsState> capture_raw_parts_state(System& system, std::optional<RegionBuffers> reusable) {
     const auto machine_state = capture_machine_state(system);
     TRY(machine_state);
-    // The peer starts without knowing any waiting loop. Were one skipped sooner here, the two consoles would
-    // read other ticks from then on.
-    forget_waiting_loops(system);
     RawPartsState state{.header = state_header(system, StateRegions::raw)};
     append_packed_block(state.body, *machine_state);
 
