@@ -7,120 +7,150 @@
 namespace core {
 
 template <class A, Like<Thread> T> void fields(A& a, T& thread) {
-    a.u32(thread.slot);
+    auto& [slot] = thread;
+    a.u32(slot);
 }
 
 template <class A, Like<Event> T> void fields(A& a, T& event) {
-    a.text(event.name);
-    a.tag(event.reset_type, ResetType::pulse);
-    a.flag(event.signaled);
+    auto& [name, reset_type, signaled] = event;
+    a.text(name);
+    a.tag(reset_type, ResetType::pulse);
+    a.flag(signaled);
 }
 
 template <class A, Like<Mutex> T> void fields(A& a, T& mutex) {
-    a.text(mutex.name);
-    a.opt(mutex.owner, base::as::u32);
-    a.u32(mutex.lock_count);
+    auto& [name, owner, lock_count] = mutex;
+    a.text(name);
+    a.opt(owner, base::as::u32);
+    a.u32(lock_count);
 }
 
 template <class A, Like<Semaphore> T> void fields(A& a, T& semaphore) {
-    a.text(semaphore.name);
-    a.z32(semaphore.count);
-    a.z32(semaphore.maximum);
+    auto& [name, count, maximum] = semaphore;
+    a.text(name);
+    a.z32(count);
+    a.z32(maximum);
 }
 
 template <class A, Like<Timer> T> void fields(A& a, T& timer) {
-    a.text(timer.name);
-    a.tag(timer.reset_type, ResetType::pulse);
-    a.flag(timer.signaled);
-    a.opt(timer.deadline, base::as::u64);
-    a.u64(timer.interval);
+    auto& [name, reset_type, signaled, deadline, interval] = timer;
+    a.text(name);
+    a.tag(reset_type, ResetType::pulse);
+    a.flag(signaled);
+    a.opt(deadline, base::as::u64);
+    a.u64(interval);
 }
 
 template <class A, Like<AddressArbiter::Waiter> T> void fields(A& a, T& waiter) {
-    a.u32(waiter.slot);
-    a.u32(waiter.address);
+    auto& [slot, address] = waiter;
+    a.u32(slot);
+    a.u32(address);
 }
 
 template <class A, Like<AddressArbiter> T> void fields(A& a, T& arbiter) {
-    a.text(arbiter.name);
-    a.seq(arbiter.waiters);
+    auto& [name, waiters] = arbiter;
+    a.text(name);
+    a.seq(waiters);
 }
 
 template <class A, Like<SharedMemory> T> void fields(A& a, T& block) {
-    a.text(block.name);
-    saved::all(a, base::as::u32, block.address, block.size, block.physical_address);
-    a.opt(block.mapped_at, base::as::u32);
+    auto& [name, address, size, physical_address, mapped_at] = block;
+    a.text(name);
+    saved::all(a, base::as::u32, address, size, physical_address);
+    a.opt(mapped_at, base::as::u32);
 }
 
 template <class A, Like<ClientSession> T> void fields(A& a, T& session) {
-    a.text(session.name);
-    a.u32(session.session_id);
+    auto& [name, session_id] = session;
+    a.text(name);
+    a.u32(session_id);
 }
 
 template <class A, Like<ClientPort> T> void fields(A& a, T& port) {
-    a.text(port.name);
+    auto& [name] = port;
+    a.text(name);
 }
 
 template <class A, Like<ObjectTable::Slot> T> void fields(A& a, T& slot) {
-    a.tag(slot.object);
-    a.u32(slot.references);
+    auto& [object, references] = slot;
+    a.tag(object);
+    a.u32(references);
+}
+
+template <class A, Like<ObjectTable> T> void fields(A& a, T& objects) {
+    auto& [slots, free_ids] = objects;
+    a.seq(slots, base::as::opt());
+    a.seq(free_ids, base::as::u32);
+}
+
+template <class A, Like<HandleTable> T> void fields(A& a, T& handles) {
+    auto& [targets, next_handle, names] = handles;
+    saved::hash_map(a, targets, base::as::u32, base::as::u32);
+    a.u32(next_handle);
+    saved::hash_map(a, names, base::as::u32, base::as::text);
 }
 
 template <class A, Like<ThreadContext> T> void fields(A& a, T& context) {
-    a.array(context.r, base::as::u32);
-    fields(a, context.cpsr);
-    a.array(context.vfp, base::as::u32);
-    saved::all(a, base::as::u32, context.fpscr, context.fpexc, context.tls_register);
+    auto& [r, cpsr, vfp, fpscr, fpexc, tls_register] = context;
+    a.array(r, base::as::u32);
+    fields(a, cpsr);
+    a.array(vfp, base::as::u32);
+    saved::all(a, base::as::u32, fpscr, fpexc, tls_register);
 }
 
 template <class A, Like<WaitSignaled> T> void fields(A& a, T& outcome) {
-    a.u64(outcome.position);
+    auto& [position] = outcome;
+    a.u64(position);
 }
 
 template <class A, Like<ThreadRecord> T> void fields(A& a, T& thread) {
-    a.u32(thread.slot);
-    a.text(thread.name);
-    fields(a, thread.context);
-    a.u32(thread.priority);
-    a.tag(thread.state, ThreadState::exited);
-    saved::all(a, base::as::u32, thread.entry, thread.stack_top, thread.tls_address);
-    a.z32(thread.processor);
+    auto& [slot, name, context, priority, state, entry, stack_top, tls_address, processor, waiting_on,
+           wait_all, deadline, slice_start, fresh_slice, arbiter_address, wait_result, wait_origin, id,
+           unsaved_urgency, unsaved_hint_recorded] = thread;
+    a.u32(slot);
+    a.text(name);
+    fields(a, context);
+    a.u32(priority);
+    a.tag(state, ThreadState::exited);
+    saved::all(a, base::as::u32, entry, stack_top, tls_address);
+    a.z32(processor);
 
-    a.seq(thread.waiting_on, base::as::u32);
-    a.flag(thread.wait_all);
-    a.opt(thread.deadline, base::as::u64);
-    a.u64(thread.slice_start);
-    a.flag(thread.fresh_slice);
-    a.opt(thread.arbiter_address, base::as::u32);
-    a.opt(thread.wait_result, base::as::tag);
+    a.seq(waiting_on, base::as::u32);
+    a.flag(wait_all);
+    a.opt(deadline, base::as::u64);
+    a.u64(slice_start);
+    a.flag(fresh_slice);
+    a.opt(arbiter_address, base::as::u32);
+    a.opt(wait_result, base::as::tag);
     // The format has a fourth origin, which nothing sets and which ends as a wait for one object does.
-    a.opt(thread.wait_origin, [](auto& each, auto& origin) { each.tag(origin, WaitOrigin{3}); });
-    a.u32(thread.id);
+    a.opt(wait_origin, [](auto& each, auto& origin) { each.tag(origin, WaitOrigin{3}); });
+    a.u32(id);
 }
 
 template <class A, Like<Kernel> T> void fields(A& a, T& kernel) {
-    a.seq(kernel.objects.slots, base::as::opt());
-    a.seq(kernel.objects.free_ids, base::as::u32);
-    saved::hash_map(a, kernel.handles.targets, base::as::u32, base::as::u32);
-    a.u32(kernel.handles.next_handle);
-    saved::hash_map(a, kernel.handles.names, base::as::u32, base::as::text);
+    auto& [objects, handles, threads, current, next_tls_slot, free_tls, next_thread_id, process_id,
+           program_id, application_region, heap_end, linear_end, linear_base, blocks_from_application_region,
+           reschedule_requested, idle, rotation_toggle, thread_objects, process_object, timers,
+           unsaved_last_place, unsaved_known_outlook] = kernel;
+    fields(a, objects);
+    fields(a, handles);
 
-    a.seq(kernel.threads);
-    a.opt(kernel.current, base::as::u32);
-    a.u32(kernel.next_tls_slot);
-    a.set(kernel.free_tls, base::as::u32);
-    a.u32(kernel.next_thread_id);
+    a.seq(threads);
+    a.opt(current, base::as::u32);
+    a.u32(next_tls_slot);
+    a.set(free_tls, base::as::u32);
+    a.u32(next_thread_id);
 
-    a.u32(kernel.process_id);
-    a.u64(kernel.program_id);
-    a.tag(kernel.application_region, FcramRegion::base);
-    saved::all(a, base::as::u32, kernel.heap_end, kernel.linear_end, kernel.linear_base);
-    a.flag(kernel.blocks_from_application_region);
+    a.u32(process_id);
+    a.u64(program_id);
+    a.tag(application_region, FcramRegion::base);
+    saved::all(a, base::as::u32, heap_end, linear_end, linear_base);
+    a.flag(blocks_from_application_region);
 
-    saved::all(a, base::as::flag, kernel.reschedule_requested, kernel.idle, kernel.rotation_toggle);
-    a.map(kernel.thread_objects, base::as::u32, base::as::u32);
-    a.opt(kernel.process_object, base::as::u32);
-    a.seq(kernel.timers, base::as::u32);
+    saved::all(a, base::as::flag, reschedule_requested, idle, rotation_toggle);
+    a.map(thread_objects, base::as::u32, base::as::u32);
+    a.opt(process_object, base::as::u32);
+    a.seq(timers, base::as::u32);
     // An older state may list pulses here.
     std::vector<ObjectId> pulsed;
     a.seq(pulsed, base::as::u32);

@@ -8,59 +8,73 @@
 namespace core {
 
 template <class A, Like<CameraContext> T> void fields(A& a, T& context) {
-    a.u16(context.width);
-    a.u16(context.height);
-    saved::all(a, base::as::byte, context.format, context.flip, context.effect);
+    auto& [width, height, format, flip, effect] = context;
+    a.u16(width);
+    a.u16(height);
+    saved::all(a, base::as::byte, format, flip, effect);
 }
 
 template <class A, Like<CameraSettings> T> void fields(A& a, T& camera) {
-    a.array(camera.contexts);
-    a.u64(camera.active_context);
-    a.byte(camera.frame_rate);
+    auto& [contexts, active_context, frame_rate] = camera;
+    a.array(contexts);
+    a.u64(active_context);
+    a.byte(frame_rate);
 }
 
 template <class A, Like<CameraBuffer> T> void fields(A& a, T& buffer) {
-    a.u32(buffer.address);
-    a.u32(buffer.size);
+    auto& [address, size] = buffer;
+    a.u32(address);
+    a.u32(size);
+}
+
+template <class A, Like<CameraTrim> T> void fields(A& a, T& trim) {
+    auto& [left, top, right, bottom] = trim;
+    saved::all(a, base::as::z16, left, top, right, bottom);
 }
 
 template <class A, Like<CameraPort> T> void fields(A& a, T& port) {
-    a.opt(port.camera, base::as::u64);
-    a.flag(port.capturing);
-    a.opt(port.receiving);
-    a.opt(port.next_capture, base::as::u64);
-    a.flag(port.trimming);
-    saved::all(a, base::as::z16, port.trim.left, port.trim.top, port.trim.right, port.trim.bottom);
-    a.u32(port.transfer_bytes);
-    a.opt(port.next_vsync, base::as::u64);
-    a.seq(port.vsync_times, base::as::u64);
-    a.opt(port.events, saved::words);
+    auto& [camera, capturing, receiving, next_capture, trimming, trim, transfer_bytes, next_vsync,
+           vsync_times, events] = port;
+    a.opt(camera, base::as::u64);
+    a.flag(capturing);
+    a.opt(receiving);
+    a.opt(next_capture, base::as::u64);
+    a.flag(trimming);
+    fields(a, trim);
+    a.u32(transfer_bytes);
+    a.opt(next_vsync, base::as::u64);
+    a.seq(vsync_times, base::as::u64);
+    a.opt(events, saved::words);
 }
 
 template <class A, Like<CameraState> T> void fields(A& a, T& state) {
-    a.array(state.cameras);
-    a.array(state.ports);
+    auto& [cameras, ports] = state;
+    a.array(cameras);
+    a.array(ports);
 }
 
 template <class A, Like<Y2rTransfer> T> void fields(A& a, T& transfer) {
-    a.u32(transfer.address);
-    a.u16(transfer.transfer_unit);
-    a.u16(transfer.gap);
+    auto& [address, transfer_unit, gap] = transfer;
+    a.u32(address);
+    a.u16(transfer_unit);
+    a.u16(gap);
 }
 
 template <class A, Like<Y2rParams> T> void fields(A& a, T& y2r) {
-    saved::all(a, base::as::u32, y2r.input_format, y2r.output_format, y2r.rotation);
-    a.flag(y2r.block_alignment);
-    a.u32(y2r.input_line_width);
-    a.u32(y2r.input_lines);
-    a.array(y2r.coefficients, base::as::z32);
-    a.u32(y2r.standard_coefficient);
-    a.u32(y2r.alpha);
-    saved::words(a, y2r.dithering);
-    a.flag(y2r.transfer_end_interrupt);
-    saved::all(a, base::as::record, y2r.sending_y, y2r.sending_u, y2r.sending_v, y2r.sending_yuyv,
-               y2r.receiving);
-    a.opt(y2r.end_event, base::as::u32);
+    auto& [input_format, output_format, rotation, block_alignment, input_line_width, input_lines,
+           coefficients, standard_coefficient, alpha, dithering, transfer_end_interrupt, sending_y, sending_u,
+           sending_v, sending_yuyv, receiving, end_event] = y2r;
+    saved::all(a, base::as::u32, input_format, output_format, rotation);
+    a.flag(block_alignment);
+    a.u32(input_line_width);
+    a.u32(input_lines);
+    a.array(coefficients, base::as::z32);
+    a.u32(standard_coefficient);
+    a.u32(alpha);
+    saved::words(a, dithering);
+    a.flag(transfer_end_interrupt);
+    saved::all(a, base::as::record, sending_y, sending_u, sending_v, sending_yuyv, receiving);
+    a.opt(end_event, base::as::u32);
 }
 
 } // namespace core

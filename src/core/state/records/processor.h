@@ -7,42 +7,53 @@
 namespace cpu {
 
 template <class A, Like<Psr> T> void fields(A& a, T& psr) {
+    auto& [n, z, c, v, q, ge, e, a_bit, i, f, thumb, mode] = psr;
     static constexpr Mode modes[] = {Mode::User,  Mode::Fiq,       Mode::Irq,   Mode::Supervisor,
                                      Mode::Abort, Mode::Undefined, Mode::System};
-    core::saved::all(a, base::as::flag, psr.n, psr.z, psr.c, psr.v, psr.q);
-    a.byte(psr.ge);
-    core::saved::all(a, base::as::flag, psr.e, psr.a, psr.i, psr.f, psr.thumb);
-    a.tag(psr.mode, modes);
+    core::saved::all(a, base::as::flag, n, z, c, v, q);
+    a.byte(ge);
+    core::saved::all(a, base::as::flag, e, a_bit, i, f, thumb);
+    a.tag(mode, modes);
 }
 
 template <class A, Like<BankedSpLr> T> void fields(A& a, T& bank) {
-    a.u32(bank.sp);
-    a.u32(bank.lr);
+    auto& [sp, lr] = bank;
+    a.u32(sp);
+    a.u32(lr);
 }
 
 template <class A, Like<CodeRange> T> void fields(A& a, T& range) {
-    a.u32(range.start);
-    a.u32(range.length);
+    auto& [start, length] = range;
+    a.u32(start);
+    a.u32(length);
 }
 
 template <class A, Like<Cpu> T> void fields(A& a, T& cpu) {
-    a.array(cpu.r, base::as::u32);
-    fields(a, cpu.cpsr);
-    fields(a, cpu.spsr);
-    a.array(cpu.banked_sp_lr);
-    a.array(cpu.banked_spsr);
-    a.array(cpu.fiq_r8_r12, base::as::u32);
-    a.array(cpu.user_r8_r12, base::as::u32);
+    std::conditional_t<A::reads, CpuRegisters, const CpuRegisters>& registers = cpu;
+    auto& [r, cpsr, spsr, banked_sp_lr, banked_spsr, fiq_r8_r12, user_r8_r12, vfp, fpscr, fpexc, tpidrurw,
+           tpidruro, tpidrprw, control, exclusive] = registers;
+    // No binding names the members of a class and those of its base.
+    constexpr bool has_new_member = requires {
+        std::remove_const_t<T>{{}, {}, {}, {}, {}, {}, {}};
+    };
+    static_assert(!has_new_member, "list the new member here");
+    a.array(r, base::as::u32);
+    fields(a, cpsr);
+    fields(a, spsr);
+    a.array(banked_sp_lr);
+    a.array(banked_spsr);
+    a.array(fiq_r8_r12, base::as::u32);
+    a.array(user_r8_r12, base::as::u32);
 
-    a.array(cpu.vfp, base::as::u32);
-    a.u32(cpu.fpscr);
-    a.u32(cpu.fpexc);
+    a.array(vfp, base::as::u32);
+    a.u32(fpscr);
+    a.u32(fpexc);
 
-    core::saved::all(a, base::as::u32, cpu.tpidrurw, cpu.tpidruro, cpu.tpidrprw, cpu.control);
+    core::saved::all(a, base::as::u32, tpidrurw, tpidruro, tpidrprw, control);
     a.flag(cpu.icache_flush);
     a.seq(cpu.icache_lines);
 
-    a.opt(cpu.exclusive, base::as::u32);
+    a.opt(exclusive, base::as::u32);
     a.flag(cpu.branched);
     a.flag(cpu.waiting);
     a.u64(cpu.cycles);

@@ -1,6 +1,7 @@
 // This folder lists the fields of every saved record once, for writing and reading alike, in the terms of
 // base/compact.h. Files and peers rely on each byte: a field that is added, moved or widened makes a new
-// version of the format.
+// version of the format. Each list names every member first, so that a new one does not compile until it is
+// saved here, or is called `unsaved_` here because a loaded state starts without it.
 #pragma once
 
 #include "core/state/records/gpu.h"

@@ -22,37 +22,40 @@ inline constexpr auto listeners = []<class A>(A& a, auto& all) {
         }
     }
 };
-/// One that is off has no place.
-inline constexpr auto filter = [](auto& a, auto& value) {
-    a.flag(value.on);
-    if (value.on) fields(a, value);
-};
 } // namespace saved
 
 template <class A, Like<SimpleFilter> T> void fields(A& a, T& filter) {
-    a.z32(filter.b0);
-    a.z32(filter.a1);
-    saved::sums(a, filter.last_output);
+    auto& [on, b0, a1, last_output] = filter;
+    a.flag(on);
+    if (!on) return;
+    a.z32(b0);
+    a.z32(a1);
+    saved::sums(a, last_output);
 }
 
 template <class A, Like<BiquadFilter> T> void fields(A& a, T& filter) {
-    saved::all(a, base::as::z32, filter.b0, filter.b1, filter.b2);
-    saved::sums(a, filter.a);
-    a.array(filter.inputs, saved::sums);
-    a.array(filter.outputs, saved::sums);
+    auto& [on, b0, b1, b2, a1_a2, inputs, outputs] = filter;
+    a.flag(on);
+    if (!on) return;
+    saved::all(a, base::as::z32, b0, b1, b2);
+    saved::sums(a, a1_a2);
+    a.array(inputs, saved::sums);
+    a.array(outputs, saved::sums);
 }
 
 template <class A, Like<QueuedBuffer> T> void fields(A& a, T& buffer) {
-    a.u32(buffer.address);
-    a.u32(buffer.length);
-    a.tag(buffer.format, SampleFormat::Adpcm);
-    a.flag(buffer.stereo);
-    a.flag(buffer.looping);
-    a.u16(buffer.buffer_id);
-    a.opt(buffer.adpcm_history, saved::samples);
-    a.flag(buffer.from_queue);
-    a.u32(buffer.start_position);
-    a.flag(buffer.played);
+    auto& [address, length, format, stereo, looping, buffer_id, adpcm_history, from_queue, start_position,
+           played] = buffer;
+    a.u32(address);
+    a.u32(length);
+    a.tag(format, SampleFormat::Adpcm);
+    a.flag(stereo);
+    a.flag(looping);
+    a.u16(buffer_id);
+    a.opt(adpcm_history, saved::samples);
+    a.flag(from_queue);
+    a.u32(start_position);
+    a.flag(played);
 }
 
 /// Earlier programs decoded an ADPCM buffer whole when it started, and saved that with the voice.
@@ -77,92 +80,105 @@ struct SavedAdpcm {
 };
 
 template <class A, Like<SavedAdpcm::Source> T> void fields(A& a, T& source) {
-    a.bytes(source.encoded);
-    a.u64(source.sample_count);
-    saved::all(a, saved::samples, source.coefficients, source.history_before, source.history_after);
+    auto& [encoded, sample_count, coefficients, history_before, history_after] = source;
+    a.bytes(encoded);
+    a.u64(sample_count);
+    saved::all(a, saved::samples, coefficients, history_before, history_after);
 }
 
 template <class A, Like<SavedAdpcm> T> void fields(A& a, T& adpcm) {
-    a.seq(adpcm.decoded, base::as::z16);
-    a.opt(adpcm.source);
+    auto& [decoded, source] = adpcm;
+    a.seq(decoded, base::as::z16);
+    a.opt(source);
 }
 
 template <class A, Like<StereoSample> T> void fields(A& a, T& sample) {
-    a.z16(sample.left);
-    a.z16(sample.right);
+    auto& [left, right] = sample;
+    a.z16(left);
+    a.z16(right);
 }
 
 template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
-    a.flag(voice.enabled);
-    a.u16(voice.sync);
-    a.f64(voice.rate);
-    a.tag(voice.format, SampleFormat::Adpcm);
-    a.flag(voice.stereo);
-    a.tag(voice.interpolation, VoiceInterpolation::Off);
-    saved::all(a, saved::filter, voice.simple_filter, voice.biquad_filter);
-    a.array(voice.gains, saved::floats);
-    a.array(voice.previous_gains, base::as::opt(saved::floats));
-    saved::all(a, saved::samples, voice.adpcm_coefficients, voice.adpcm_history);
+    auto& [enabled, sync, rate, format, stereo, interpolation, simple_filter, biquad_filter, gains,
+           previous_gains, adpcm_coefficients, adpcm_history, queue, current, samples_left, buffer_length,
+           position_fraction, current_buffer_id, previous_buffer_id, buffer_changed, play_position,
+           frame_output, ended_at_frame_end] = voice;
+    a.flag(enabled);
+    a.u16(sync);
+    a.f64(rate);
+    a.tag(format, SampleFormat::Adpcm);
+    a.flag(stereo);
+    a.tag(interpolation, VoiceInterpolation::Off);
+    saved::all(a, base::as::record, simple_filter, biquad_filter);
+    a.array(gains, saved::floats);
+    a.array(previous_gains, base::as::opt(saved::floats));
+    saved::all(a, saved::samples, adpcm_coefficients, adpcm_history);
 
-    a.seq(voice.queue);
-    a.opt(voice.current);
+    a.seq(queue);
+    a.opt(current);
     SavedAdpcm adpcm;
     fields(a, adpcm);
-    a.u32(voice.samples_left);
-    a.u32(voice.buffer_length);
-    a.f64(voice.position_fraction);
+    a.u32(samples_left);
+    a.u32(buffer_length);
+    a.f64(position_fraction);
 
-    a.u16(voice.current_buffer_id);
-    a.u16(voice.previous_buffer_id);
-    a.flag(voice.buffer_changed);
-    a.u32(voice.play_position);
-    a.seq(voice.frame_output);
-    a.flag(voice.ended_at_frame_end);
+    a.u16(current_buffer_id);
+    a.u16(previous_buffer_id);
+    a.flag(buffer_changed);
+    a.u32(play_position);
+    a.seq(frame_output);
+    a.flag(ended_at_frame_end);
 
     if constexpr (A::reads) {
         const size_t played = voice.samples_played();
-        if (adpcm.source && played <= adpcm.decoded.size()) voice.adpcm_history = adpcm.history_at(played);
+        if (adpcm.source && played <= adpcm.decoded.size()) adpcm_history = adpcm.history_at(played);
     }
 }
 
 template <class A, Like<DspMixer> T> void fields(A& a, T& mixer) {
+    auto& [volumes, aux_enabled, output, mix] = mixer;
     using AllSamples = std::array<i32, dsp_bus_count * dsp_bus_channels * dsp_frame_length>;
-    saved::floats(a, mixer.volumes);
-    a.array(mixer.aux_enabled, base::as::flag);
-    a.tag(mixer.output, DspOutput::Stereo);
-    saved::recast<AllSamples>(base::as::seq(base::as::z32))(a, mixer.mix);
+    saved::floats(a, volumes);
+    a.array(aux_enabled, base::as::flag);
+    a.tag(output, DspOutput::Stereo);
+    saved::recast<AllSamples>(base::as::seq(base::as::z32))(a, mix);
 }
 
 template <class A, Like<DspState> T> void fields(A& a, T& dsp) {
-    a.flag(dsp.component_loaded);
-    a.flag(dsp.running);
-    a.opt(dsp.semaphore_event, base::as::u32);
-    saved::listeners(a, dsp.listeners);
-    a.u32(dsp.semaphore_mask);
-    a.u32(dsp.semaphore_value);
-    a.array(dsp.pipes, base::as::bytes);
-    a.seq(dsp.voices);
-    fields(a, dsp.mixer);
+    auto& [component_loaded, running, semaphore_event, listeners, semaphore_mask, semaphore_value, pipes,
+           voices, mixer, unsaved_aac, unsaved_host_samples] = dsp;
+    a.flag(component_loaded);
+    a.flag(running);
+    a.opt(semaphore_event, base::as::u32);
+    saved::listeners(a, listeners);
+    a.u32(semaphore_mask);
+    a.u32(semaphore_value);
+    a.array(pipes, base::as::bytes);
+    a.seq(voices);
+    fields(a, mixer);
 }
 
 template <class A, Like<MicSampling> T> void fields(A& a, T& sampling) {
-    a.byte(sampling.encoding);
-    a.byte(sampling.rate);
-    a.u32(sampling.offset);
-    a.u32(sampling.size);
-    a.flag(sampling.looped);
-    a.u32(sampling.position);
-    a.u64(sampling.next_sample);
+    auto& [encoding, rate, offset, size, looped, position, next_sample] = sampling;
+    a.byte(encoding);
+    a.byte(rate);
+    a.u32(offset);
+    a.u32(size);
+    a.flag(looped);
+    a.u32(position);
+    a.u64(next_sample);
 }
 
 template <class A, Like<MicState> T> void fields(A& a, T& mic) {
-    a.opt(mic.shared_memory, base::as::u32);
-    a.u32(mic.shared_memory_size);
-    a.opt(mic.sampling);
-    a.byte(mic.gain);
-    saved::all(a, base::as::flag, mic.power, mic.clamp, mic.allowed_with_shell_closed);
-    a.u32(mic.client_version);
-    a.opt(mic.buffer_full_event, base::as::u32);
+    auto& [shared_memory, shared_memory_size, sampling, gain, power, clamp, allowed_with_shell_closed,
+           client_version, buffer_full_event] = mic;
+    a.opt(shared_memory, base::as::u32);
+    a.u32(shared_memory_size);
+    a.opt(sampling);
+    a.byte(gain);
+    saved::all(a, base::as::flag, power, clamp, allowed_with_shell_closed);
+    a.u32(client_version);
+    a.opt(buffer_full_event, base::as::u32);
 }
 
 } // namespace core

@@ -7,17 +7,20 @@
 namespace memory {
 
 template <class A, Like<MemoryRegion> T> void fields(A& a, T& region) {
-    core::saved::all(a, base::as::u32, region.base, region.size, region.physical_address, region.permissions);
-    a.tag(region.state, MemoryState::Locked);
+    auto& [base, size, physical_address, permissions, state] = region;
+    core::saved::all(a, base::as::u32, base, size, physical_address, permissions);
+    a.tag(state, MemoryState::Locked);
 }
 
 template <class A, Like<PageMapping> T> void fields(A& a, T& mapping) {
-    core::saved::all(a, base::as::u32, mapping.page, mapping.read_target, mapping.write_target);
+    auto& [page, read_target, write_target] = mapping;
+    core::saved::all(a, base::as::u32, page, read_target, write_target);
 }
 
 template <class A, Like<FcramArea> T> void fields(A& a, T& area) {
-    a.u32(area.first_page);
-    a.u32(area.page_count);
+    auto& [first_page, page_count] = area;
+    a.u32(first_page);
+    a.u32(page_count);
 }
 
 } // namespace memory
@@ -27,86 +30,101 @@ namespace core {
 namespace saved_source {
 
 template <class A, Like<ImageRange> T> void fields(A& a, T& range) {
-    a.u32(range.image);
-    a.u64(range.offset);
-    a.u64(range.length);
+    auto& [image, offset, length] = range;
+    a.u32(image);
+    a.u64(offset);
+    a.u64(length);
 }
 
 template <class A, Like<HostFile> T> void fields(A& a, T& file) {
-    a.path(file.path);
+    auto& [path] = file;
+    a.path(path);
 }
 
 template <class A, Like<OwnedBytes> T> void fields(A& a, T& owned) {
-    a.bytes(owned.bytes);
+    auto& [bytes] = owned;
+    a.bytes(bytes);
 }
 
 template <class A, Like<OverlayFile> T> void fields(A& a, T& file) {
-    a.u32(file.overlay);
-    a.u32(file.image);
+    auto& [overlay, image] = file;
+    a.u32(overlay);
+    a.u32(image);
 }
 
 } // namespace saved_source
 
 template <class A, Like<SavedOpenFile> T> void fields(A& a, T& file) {
-    a.u32(file.key);
-    a.text(file.name);
-    a.tag(file.source);
+    auto& [key, name, source] = file;
+    a.u32(key);
+    a.text(name);
+    a.tag(source);
 }
 
 template <class A, Like<CroModule> T> void fields(A& a, T& module) {
-    a.text(module.name);
-    a.u32(module.base);
-    a.u32(module.size);
-    a.map(module.named_exports, base::as::text, base::as::u32);
-    a.seq(module.indexed_exports, base::as::u32);
-    a.seq(module.segment_addresses, base::as::u32);
-    a.flag(module.auto_link);
+    auto& [name, base, size, named_exports, indexed_exports, segment_addresses, auto_link,
+           unsaved_named_imports] = module;
+    a.text(name);
+    a.u32(base);
+    a.u32(size);
+    a.map(named_exports, base::as::text, base::as::u32);
+    a.seq(indexed_exports, base::as::u32);
+    a.seq(segment_addresses, base::as::u32);
+    a.flag(auto_link);
 }
 
 template <class A, Like<CroRegistry> T> void fields(A& a, T& registry) {
-    a.opt(registry.static_module, base::as::u32);
-    a.seq(registry.loaded);
-    a.seq(registry.unresolved_names, base::as::text);
+    auto& [static_module, loaded, unresolved_names] = registry;
+    a.opt(static_module, base::as::u32);
+    a.seq(loaded);
+    a.seq(unresolved_names, base::as::text);
 }
 
 template <class A, Like<CroCopy> T> void fields(A& a, T& copy) {
-    saved::all(a, base::as::u32, copy.buffer, copy.physical_address, copy.mapped_length, copy.size);
+    auto& [buffer, physical_address, mapped_length, size] = copy;
+    saved::all(a, base::as::u32, buffer, physical_address, mapped_length, size);
 }
 
 template <class A, Like<LdrRoState> T> void fields(A& a, T& loader) {
-    a.map(loader.copies, base::as::u32);
+    auto& [copies] = loader;
+    a.map(copies, base::as::u32);
 }
 
 template <class A, Like<SavedMemoryMap> T> void fields(A& a, T& map) {
-    a.seq(map.regions);
-    a.seq(map.pages);
-    a.seq(map.fcram_pages, saved::recast<bool>(base::as::flag));
-    saved::all(a, base::as::record, map.application_area, map.system_area, map.base_area);
+    auto& [regions, pages, fcram_pages, application_area, system_area, base_area] = map;
+    a.seq(regions);
+    a.seq(pages);
+    a.seq(fcram_pages, saved::recast<bool>(base::as::flag));
+    saved::all(a, base::as::record, application_area, system_area, base_area);
 }
 
 template <class A, Like<SavedByte> T> void fields(A& a, T& byte) {
-    a.byte(byte.before);
-    a.byte(byte.written);
+    auto& [before, written] = byte;
+    a.byte(before);
+    a.byte(written);
 }
 
 template <class A, Like<SavedCheatValues> T> void fields(A& a, T& values) {
-    a.text(values.name);
-    a.map(values.saved_bytes, base::as::u32);
+    auto& [name, saved_bytes] = values;
+    a.text(name);
+    a.map(saved_bytes, base::as::u32);
 }
 
 template <class A, Like<RunState> T> void fields(A& a, T& run) {
-    a.flag(run.exited);
-    a.flag(run.faulted);
-    a.text(run.debug_output);
-    a.seq(run.fatal_reports, base::as::text);
-    a.flag(run.lcd_force_black);
-    saved::all(a, base::as::u64, run.clocks.frame_count, run.clocks.clock_base_ms, run.clocks.next_frame_end,
-               run.clocks.next_service_time, run.clocks.next_reschedule_tick);
-    a.seq(run.trail.entries, base::as::u32);
-    a.u64(run.trail.count);
-    a.u64(run.clocks.interpreted_instructions);
-    a.u64(run.clocks.recompiled_instructions);
-    a.seq(run.cheat_values);
+    auto& [exited, faulted, debug_output, fatal_reports, lcd_force_black, clocks, trail, cheat_values] = run;
+    auto& [clock_base_ms, frame_count, next_frame_end, next_service_time, next_reschedule_tick,
+           interpreted_instructions, recompiled_instructions] = clocks;
+    auto& [trail_entries, trail_count] = trail;
+    a.flag(exited);
+    a.flag(faulted);
+    a.text(debug_output);
+    a.seq(fatal_reports, base::as::text);
+    a.flag(lcd_force_black);
+    saved::all(a, base::as::u64, frame_count, clock_base_ms, next_frame_end, next_service_time,
+               next_reschedule_tick);
+    a.seq(trail_entries, base::as::u32);
+    saved::all(a, base::as::u64, trail_count, interpreted_instructions, recompiled_instructions);
+    a.seq(cheat_values);
 }
 
 } // namespace core
