@@ -97,6 +97,12 @@ void reply_words(CommandBuffer request, std::initializer_list<u32> values) {
     write_reply(request, ResultCode{}, values, {});
 }
 
+void reply_long(CommandBuffer request, u64 value, std::initializer_list<u32> more) {
+    std::vector<u32> values{static_cast<u32>(value), static_cast<u32>(value >> 32)};
+    values.insert(values.end(), more);
+    reply_words(request, values);
+}
+
 void acknowledge(System&, CommandBuffer request) {
     reply_success(request);
 }

@@ -90,6 +90,8 @@ void reply_handle(CommandBuffer request, Handle handle);
 /// Success and at most 62 values.
 void reply_words(CommandBuffer request, std::span<const u32> values);
 void reply_words(CommandBuffer request, std::initializer_list<u32> values);
+/// Success, a value of two words, the low one first, and what comes after it.
+void reply_long(CommandBuffer request, u64 value, std::initializer_list<u32> more = {});
 
 /// False leaves the request to the answer for unknown commands.
 using Handler = bool(System& system, CommandBuffer request, u32 header);

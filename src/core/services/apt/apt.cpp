@@ -58,14 +58,11 @@ void initialize(System& system, CommandBuffer request) {
 
 void get_applet_info(System& system, CommandBuffer request) {
     constexpr u32 media = 0, registered = 1, loaded = 1, attributes = 0;
-    const u64 id = system.kernel.program_id;
-    reply_words(request,
-                {static_cast<u32>(id), static_cast<u32>(id >> 32), media, registered, loaded, attributes});
+    reply_long(request, system.kernel.program_id, {media, registered, loaded, attributes});
 }
 
 void get_program_id(System& system, CommandBuffer request) {
-    const u64 id = system.kernel.program_id;
-    reply_words(request, {static_cast<u32>(id), static_cast<u32>(id >> 32)});
+    reply_long(request, system.kernel.program_id);
 }
 
 void is_registered(System& system, CommandBuffer request) {

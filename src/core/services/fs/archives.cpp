@@ -116,7 +116,7 @@ void open(System& system, CommandBuffer request) {
     const u64 handle = ++system.fs.next_archive_handle;
     system.fs.archives[handle] = std::move(*archive);
     fs_log.debug("fs: opened archive 0x{:08X} -> {}", id, handle);
-    reply_words(request, {static_cast<u32>(handle), static_cast<u32>(handle >> 32)});
+    reply_long(request, handle);
 }
 
 void close(System& system, CommandBuffer request) {

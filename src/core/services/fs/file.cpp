@@ -175,7 +175,7 @@ void open_part(System& system, CommandBuffer request) {
 void get_size(System& system, CommandBuffer request) {
     const OpenFile* file = file_of(system.fs, request);
     const u64 size = file ? size_of(file->source) : 0;
-    reply_words(request, {static_cast<u32>(size), static_cast<u32>(size >> 32)});
+    reply_long(request, size);
 }
 
 void set_size(System& system, CommandBuffer request) {

@@ -137,9 +137,7 @@ void get_own_medium(System& system, CommandBuffer request) {
 }
 
 void get_launch_info(System& system, CommandBuffer request) {
-    const u64 id = system.kernel.program_id;
-    const auto medium = static_cast<u32>(medium_of(system.title));
-    reply_words(request, {static_cast<u32>(id), static_cast<u32>(id >> 32), medium, 0});
+    reply_long(request, system.kernel.program_id, {static_cast<u32>(medium_of(system.title)), 0});
 }
 
 constexpr auto free_space = answer<512 << 20, 0>;
