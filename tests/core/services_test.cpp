@@ -34,11 +34,14 @@ void start_applet(BareConsole& console, u32 applet, u32 size, Handle memory = 0,
 } // namespace
 
 TEST_CASE("replies that depend on state") {
+    constexpr u32 output = buffer + 0x200;
     struct Exchange {
-        const char* service;
+        std::string_view service;
         Words request, reply;
+        /// What the title finds at `output`, if the command writes there.
+        Words written = {};
     };
-    const Exchange conversation[] = {
+    const Exchange exchanges[] = {
         {"APT:U", {0x000D0080}, {0x000D0040, 0xC8A0CFFC}},
         {"APT:A", {0x00090040, 0x400}, {0x00090080, 0, 0}},
         {"APT:U", {0x00180040, 0x405}, {0x00180040, 0}},
@@ -59,7 +62,7 @@ TEST_CASE("replies that depend on state") {
         {"cfg:u", {0x00090040, 111}, {0x00090040, 0xD90103FA}},
         {"cfg:u", {0x000A0040, 'J' | 'P' << 8}, {0x000A0080, 0, 1}},
         {"cfg:u", {0x000A0040, 'J'}, {0x000A0040, 0xD90103FA}},
-        {"cfg:i", {0x08010082, 4, 0x000A0002, 0, buffer + 0x220}, {0x08010040, 0}},
+        {"cfg:i", {0x08010082, 4, 0x000A0002, 0, output}, {0x08010040, 0}, {2}},
         {"frd:u", {0x00070000}, {0x000700C0, 0, 0x02006E02, 2}},
         {"frd:u", {0x00090000}, {0x000901C0, 0, 0x006C0050, 0x00790061, 0x00720065, 0, 0, 0}},
         {"frd:u", {0x00220040, 5}, {0x002200C0, 0, 0, 0}},
@@ -76,10 +79,11 @@ TEST_CASE("replies that depend on state") {
         {"ndm:u", {0x000D0040, 2}, {0x000D0080, 0, 3}},
         {"boss:U", {0x000B00C2, 3, 0, 0, 0x3A, buffer}, {0x000B0042, 0, 0x3A, buffer}},
         {"boss:U", {0x003500C2, 3, 0, 0, 0x3A, buffer}, {0x00350042, 0, 0x3A, buffer}},
-        {"boss:P", {0x00160082, 0x36, 12, 0xCC, buffer + 0x200}, {0x00160082, 0, 12, 0xCC, buffer + 0x200}},
+        {"boss:P", {0x00160082, 0x36, 12, 0xCC, output}, {0x00160082, 0, 12, 0xCC, output}, {0x030201, 0, 0}},
         {"boss:U", {0x00200002, 0xAA, 0xBB}, {0x00200102, 0, 0, 0, 0, 0xAA, 0xBB}},
-        {"ssl:C", {0x00110042, 4, 0x4C, buffer + 0x20C}, {0x00110042, 0, 0x4C, buffer + 0x20C}},
-        {"ps:ps", {0x000D0042, 4, 0x4C, buffer + 0x210}, {0x000D0042, 0, 0x4C, buffer + 0x210}},
+        // The low half of SplitMix64's well-known first number for the seed 0.
+        {"ssl:C", {0x00110042, 4, 0x4C, output}, {0x00110042, 0, 0x4C, output}, {0x7B1DCDAF}},
+        {"ps:ps", {0x000D0042, 4, 0x4C, output}, {0x000D0042, 0, 0x4C, output}, {0x7B1DCDAF}},
         {"ptm:u", {0x00070000}, {0x00070080, 0, 5}},
         {"ir:USER", {0x000D0042, 2, 0, buffer}, {0x000D0040, 0xC8A10C0D}},
         {"dsp::DSP", {0x00010040}, {0x00010080, 0, 1}},
@@ -92,16 +96,20 @@ TEST_CASE("replies that depend on state") {
         {"dsp::DSP", {0x000F0080, 2}, {0x000F0080, 0, 22}},
         {"dsp::DSP", {0x000E00C0, 8, 0, 10}, {0x000E0082, 0, 0, 2, buffer + 0x100}},
     };
-    BareConsole console({.new3ds = true, .region = ConsoleRegion::europe, .language = 2});
-    console.write_bytes(buffer, {1, 2, 3, 4});
-    console.set_receive_buffer(buffer + 0x100, 0x40);
-    for (const auto& [service, request, reply] : conversation) {
+    // The rows of one service are a conversation with a console of its own.
+    std::optional<BareConsole> console;
+    std::string_view last_family;
+    for (const auto& [service, request, reply, written] : exchanges) {
         INFO(fmt::format("{} {:08X}", service, request[0]));
-        CHECK(console.request(service, request) == reply);
+        const std::string_view family = service.substr(0, service.find(':'));
+        if (std::exchange(last_family, family) != family) {
+            console.emplace(BootConfig{.new3ds = true, .region = ConsoleRegion::europe, .language = 2});
+            console->write_bytes(buffer, {1, 2, 3, 4});
+            console->set_receive_buffer(buffer + 0x100, 0x40);
+        }
+        CHECK(console->request(service, request) == reply);
+        CHECK(console->read_words(output, written.size()) == written);
     }
-    // The one task, and the low half of SplitMix64's well-known first number for the seed 0.
-    CHECK(console.read_words(buffer + 0x200, 5) == Words{0x030201, 0, 0, 0x7B1DCDAF, 0x7B1DCDAF});
-    CHECK(console.read_words(buffer + 0x220, 1) == Words{2});
 }
 
 TEST_CASE("what cannot begin without a network ends at once, and wakes whoever waits for it") {
