@@ -1,5 +1,6 @@
 // A room and its members over real sockets, with members that lie, flood and stall among them.
 #include <map>
+#include <ranges>
 
 #include <doctest/doctest.h>
 
@@ -188,9 +189,16 @@ TEST_CASE("no member can make the others' list unreadable, or keep a player out"
     while (silent.size() < 40) silent.push_back(open.connect());
     const Connection late = open.join("late");
     CHECK(comes_to_list(honest, 4));
-    // The last is within the limit, and has its five seconds for the whole greeting.
-    REQUIRE(silent.back().send_all(from_hex("07"), patiently()));
-    CHECK(std::ranges::all_of(silent, is_hung_up_on));
+    CHECK(std::ranges::all_of(silent | std::views::take(8), is_hung_up_on));
+}
+
+TEST_CASE("whoever takes too long for the whole greeting is hung up on") {
+    const OpenRoom open({.greeting_time = 100ms});
+    const base::Socket silent = open.connect(), slow = open.connect();
+    // One byte in time is no greeting.
+    (void)slow.send_all(from_hex("07"), patiently());
+    CHECK(is_hung_up_on(silent));
+    CHECK(is_hung_up_on(slow));
 }
 
 TEST_CASE("sixteen members talk at once, and one that stops reading is not noticed") {

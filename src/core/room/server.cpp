@@ -173,7 +173,7 @@ void listen_to_member(RoomState& room, const base::Socket& socket, const MacAddr
 void room_member_thread(RoomState& room, Connection& connection) {
     const base::Socket& socket = connection.socket;
     const std::string peer = socket.peer_text();
-    auto first = read_member_message(socket, base::deadline_in(greeting_time));
+    auto first = read_member_message(socket, base::deadline_in(room.rules.greeting_time));
     to_room::Hello* hello = first ? std::get_if<to_room::Hello>(&*first) : nullptr;
     if (!connection.greeting.exchange(false) || !hello) return;
     hello->nickname = cut_text(hello->nickname, max_nickname_size);

@@ -22,6 +22,8 @@ struct RoomRules {
     size_t most = 16;
     /// The address of the interface to listen on; this one stands for all of them.
     std::string interface_address = "0.0.0.0";
+    /// How long a newcomer may take to greet the room.
+    std::chrono::milliseconds greeting_time = core::greeting_time;
     OutboxLimits outbox_limits;
 };
 
