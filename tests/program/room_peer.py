@@ -85,6 +85,7 @@ class Line:
     def __init__(self, connection: socket.socket, says: dict, hears: dict):
         connection.settimeout(PATIENCE)
         self.connection, self.says, self.hears = connection, says, hears
+        self.carries_out, self.carries_in = ("Send", "Packet") if says is TO_ROOM else ("Packet", "Send")
 
     @classmethod
     def to_room(cls, port: int):
@@ -116,13 +117,13 @@ class Line:
 
     def transmit(self, mac: bytes, *message):
         """To that station from a member's end, and as from that station from a room's."""
-        self.say(list(self.says)[-1], mac, encode(WIRELESS, *message))
+        self.say(self.carries_out, mac, encode(WIRELESS, *message))
 
     def await_wireless(self, kind: str) -> tuple:
         """The station, and the fields of the next wireless message of that kind."""
         for _ in range(20_000):
             outer, *fields = self.hear()
-            if outer == list(self.hears)[-1] and (message := decode(WIRELESS, fields[1]))[0] == kind:
+            if outer == self.carries_in and (message := decode(WIRELESS, fields[1]))[0] == kind:
                 return (fields[0], *message[1:])
         raise TimeoutError(f"no {kind} came")
 

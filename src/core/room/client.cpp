@@ -76,12 +76,18 @@ bool RoomArrivals::has_left(const MacAddress& station) const {
 
 void RoomClient::hear(RoomMessage message) {
     inbox.with([&](Inbox& box) {
-        if (auto* list = std::get_if<from_room::Members>(&message)) {
-            box.members = std::make_shared<const std::vector<Member>>(std::move(list->members));
-        } else if (auto* packet = std::get_if<RoomPacket>(&message)) {
-            if (box.incoming.size() >= max_incoming) box.incoming.pop_front();
-            box.incoming.push_back(std::move(*packet));
-        }
+        std::visit(overloaded{
+                       [](from_room::Welcome&) {},
+                       [](from_room::Refused&) {},
+                       [&](from_room::Members& list) {
+                           box.members = std::make_shared<const std::vector<Member>>(std::move(list.members));
+                       },
+                       [&](RoomPacket& packet) {
+                           if (box.incoming.size() >= max_incoming) box.incoming.pop_front();
+                           box.incoming.push_back(std::move(packet));
+                       },
+                   },
+                   message);
         has_news = true;
     });
 }

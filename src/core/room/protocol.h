@@ -17,6 +17,7 @@
 
 namespace core {
 
+/// Raise it with every new kind or field.
 inline constexpr u32 room_protocol_version = 1;
 inline constexpr size_t max_frame_body = 0x10000;
 /// What is left of it after the longest head of a `Send` or `Packet`.
