@@ -12,6 +12,11 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 
 # A guest's floats must give the same bits on every computer: no fused multiply-add.
 add_compile_options(-ffp-contract=off -Wall -Wextra -Wno-missing-field-initializers)
+# A number that may not fit where it is put is an error.
+add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Werror=narrowing>)
+# Sources are named from the project's folder on, so that one clone's cached results tell nothing untrue in another.
+# gdb finds them when it is started there.
+add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 if(MORVEK_WERROR)
     add_compile_options(-Werror)
 endif()
