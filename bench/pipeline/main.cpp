@@ -1,9 +1,12 @@
 // bench_pipeline [IMAGE]: where a recompile spends its time. Discovery and the writing of C are timed on the
 // image's code, repeated up to the size of a large title's; the C compiler's share on one of our own titles.
+// Then it stops the work on the image now and then, and tells how long it went on.
 // large_title.py makes an image of that size from real libraries.
 
 #include <chrono>
+#include <future>
 #include <set>
+#include <thread>
 
 #include <sys/resource.h>
 
@@ -105,8 +108,32 @@ base::Result<void> time_own_work(const std::filesystem::path& path) {
     };
     const CodeUnit unit{module, found.functions};
     const f64 writing = seconds_for([&] { static_cast<void>(stream_unit({&unit, 1}, {}, count)); });
-    fmt::print("writing C  {:5.2f} s  {} MiB in {} files\n", writing, bytes >> 20, files);
+    fmt::print("writing C  {:5.2f} s  {} MiB in {} files, {} MiB of memory\n", writing, bytes >> 20, files,
+               peak_mib());
     return {};
+}
+
+void time_stops(const std::filesystem::path& path) {
+    constexpr int stops = 10;
+    const TempFolder temp;
+    const auto stop = std::make_shared<std::atomic<bool>>(false);
+    const RecompileOptions options{.output_folder = temp.path, .stop = stop};
+    const auto build = [&] {
+        return seconds_for(
+            [&] { static_cast<void>(build_sources(path, options, [](const RecompileProgress&) {})); });
+    };
+    const f64 whole = build();
+    f64 longest = 0;
+    for (int i = 0; i < stops; ++i) {
+        *stop = false;
+        std::future<f64> ended = std::async(std::launch::async, build);
+        const f64 until_stop = whole * i / stops;
+        std::this_thread::sleep_for(std::chrono::duration<f64>(until_stop));
+        *stop = true;
+        longest = std::max(longest, ended.get() - until_stop);
+    }
+    fmt::print("a stop     {:5.2f} s  at most, of {} in the {:.2f} s before compiling\n", longest, stops,
+               whole);
 }
 
 base::Result<void> time_whole_build(const std::filesystem::path& path) {
@@ -128,7 +155,9 @@ base::Result<void> time_whole_build(const std::filesystem::path& path) {
 int main(int argc, char** argv) {
     const std::vector<std::string> args = base::program_arguments(argc, argv);
     const std::filesystem::path ours = title_file("variety.cxi");
-    base::Result<void> result = time_own_work(args.empty() ? ours : base::text_to_path(args[0]));
+    const std::filesystem::path image = args.empty() ? ours : base::text_to_path(args[0]);
+    base::Result<void> result = time_own_work(image);
+    if (result) time_stops(image);
     if (result) result = time_whole_build(ours);
     if (!result) fmt::print(stderr, "{}\n", result.error());
     return result ? 0 : 1;
