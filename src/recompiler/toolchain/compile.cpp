@@ -153,7 +153,8 @@ bool compile_job(Compilation& compilation, const Job& job) {
         const bool logged = append_to_log(compilation.command.working_dir, printed);
         if (run && run->succeeded()) return;
         failures.names.push_back(path_to_text(job.source));
-        if (failures.first_complaint.empty()) failures.first_complaint = first_complaint(printed);
+        if (failures.first_complaint.empty())
+            failures.first_complaint = run ? first_complaint(printed) : run.error().message;
         failures.logged |= logged;
     });
     return true;
