@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "base/channel.h"
+#include "base/machine.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "gpu/pack/log.h"
@@ -17,7 +18,7 @@ namespace {
 class ReaderPool {
 public:
     ReaderPool() {
-        const unsigned count = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 4u);
+        const unsigned count = std::clamp(base::usable_cores() / 2, 1u, 4u);
         for (unsigned index = 0; index < count; ++index) {
             auto thread = base::start_thread(fmt::format("texture pack {}", index),
                                              [this](const std::stop_token& stop) { work(stop); });
