@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "base/environment.h"
+#include "base/text.h"
 #include "gpu/log.h"
 #include "gpu/shader/jit/build_function.h"
 #include "gpu/shader/jit/machine_code.h"
@@ -35,15 +36,6 @@ base::Result<std::shared_ptr<CompiledProgram>> try_to_compile(const ProgramInfo&
     return std::make_shared<CompiledProgram>(std::move(*memory), mode, function->inputs, function->outputs);
 }
 
-std::string duration_text(std::chrono::duration<f64> time) {
-    f64 amount = time.count();
-    for (const char* unit : {"s", "ms", "µs"}) {
-        if (amount >= 1) return fmt::format("{:.3f}{}", amount, unit);
-        amount *= 1000;
-    }
-    return fmt::format("{:.0f}ns", amount);
-}
-
 size_t count_instructions(const ProgramInfo& program) {
     return std::ranges::count_if(program.instructions, [](const DecodedInstruction& instruction) {
         return instruction.word != 0 && instruction.opcode != PicaOpcode::Nop;
@@ -67,7 +59,7 @@ std::shared_ptr<CompiledProgram> compile_program(const ProgramInfo& program, u32
     }
     if (jit_log.enabled(base::LogLevel::trace))
         jit_log.trace("the program {:016X} at {} took {} {}, {} instructions", program.hash, entry_point,
-                      duration_text(std::chrono::steady_clock::now() - start),
+                      base::duration_text(std::chrono::steady_clock::now() - start, 3),
                       mode == CompileMode::full ? "Full" : "Quick", count_instructions(program));
     return *compiled;
 }
