@@ -40,7 +40,7 @@ struct Lavapipe : ValidatedVulkan {
     std::string capabilities() const {
         const auto made = *create_renderer_device(device->instance, {physical, 0});
         return fmt::format("{:d}{:d}{:d}{:d}{:d}", made->dynamic_blend, made->dynamic_logic_op,
-                           made->logic_op_supported, made->gpu_times, made->cache_control);
+                           made->logic_op_supported, made->pipeline_statistics, made->cache_control);
     }
 };
 

@@ -41,7 +41,7 @@ void decide_capabilities(RendererDevice& device, const Instance& instance, VkPhy
 
     device.logic_op_supported = query.features.logicOp;
     device.geometry_shaders = query.features.geometryShader;
-    device.gpu_times = query.features.pipelineStatisticsQuery && is_set("MORVEK_GPU_TIMES");
+    device.pipeline_statistics = query.features.pipelineStatisticsQuery && is_set("MORVEK_GPU_TIMES");
     device.cache_control = has.vulkan13.pipelineCreationCacheControl;
     device.dynamic_blend = has.state3.extendedDynamicState3ColorBlendEnable &&
                            has.state3.extendedDynamicState3ColorBlendEquation &&
@@ -56,7 +56,7 @@ Features features_for(const RendererDevice& device) {
     enabled.core.logicOp = device.logic_op_supported;
     enabled.core.geometryShader = device.geometry_shaders;
     enabled.core.depthClamp = VK_TRUE;
-    enabled.core.pipelineStatisticsQuery = device.gpu_times;
+    enabled.core.pipelineStatisticsQuery = device.pipeline_statistics;
     enabled.vulkan13.pipelineCreationCacheControl = device.cache_control;
     enabled.vulkan13.synchronization2 = VK_TRUE;
     enabled.vulkan13.dynamicRendering = VK_TRUE;

@@ -15,7 +15,7 @@ struct RendererDevice : Device {
     bool logic_op_supported = false;
     bool geometry_shaders = false;
     /// Pipeline statistics can be queried. Only with MORVEK_GPU_TIMES.
-    bool gpu_times = false;
+    bool pipeline_statistics = false;
     /// A pipeline may be asked for with VK_PIPELINE_CREATE_FAIL_ON_PIPELINE_COMPILE_REQUIRED_BIT.
     bool cache_control = false;
 };

@@ -44,7 +44,7 @@ VkResult read_queries(const Device& device, VkQueryPool pool, u32 count, std::sp
 base::Result<void> GpuTimes::begin(VkCommandBuffer commands) {
     Queries& own = queries[commands];
     TRY(ensure_pool(device, own.timestamps, VK_QUERY_TYPE_TIMESTAMP, max_timestamps));
-    if (device.gpu_times)
+    if (device.pipeline_statistics)
         TRY(ensure_pool(device, own.statistics, VK_QUERY_TYPE_PIPELINE_STATISTICS, 1, counted_stages));
 
     own.segments.clear();
@@ -116,7 +116,7 @@ void GpuTimes::report() const {
 
     const auto millions = [&](size_t index) { return static_cast<f64>(sums.statistics[index]) / 1e6; };
     const std::string shaded =
-        !device.gpu_times
+        !device.pipeline_statistics
             ? ""
             : fmt::format(", shaded {:.2f}M vertices, {:.2f}M primitives, {:.2f}M fragments, {:.2f}M compute",
                           millions(0), millions(1), millions(2), millions(3));
