@@ -1,6 +1,5 @@
 #include <doctest/doctest.h>
 
-#include <cmath>
 #include <random>
 
 #include "gpu/command/command_list.h"

@@ -1,7 +1,5 @@
 #include <doctest/doctest.h>
 
-#include <numeric>
-
 #include "gpu/transfer/copies.h"
 #include "gpu/transfer/memory_fill.h"
 #include "support/bare_gpu.h"

@@ -1,7 +1,5 @@
 #include <doctest/doctest.h>
 
-#include <cmath>
-
 #include "gpu/formats/color_format.h"
 #include "gpu/formats/float_formats.h"
 #include "memory/gpu_addresses.h"

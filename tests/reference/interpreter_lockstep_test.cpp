@@ -1,6 +1,5 @@
 // The interpreter against unicorn: random instructions of every family, each from a random state.
 // MORVEK_TEST_ROUNDS=n makes the run n times as long.
-#include <bit>
 #include <set>
 
 #include <doctest/doctest.h>

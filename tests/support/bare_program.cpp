@@ -1,6 +1,5 @@
 #include "support/bare_program.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "cpu/step.h"

@@ -1,7 +1,6 @@
 // Shader programs of random words, with random uniforms and inputs; the same ones in every run.
 #pragma once
 
-#include <cmath>
 #include <random>
 
 #include "support/shader_assembler.h"

@@ -1,7 +1,5 @@
 #include "recompiler/codegen/unit.h"
 
-#include <numeric>
-
 #include <doctest/doctest.h>
 
 #include "base/hash.h"

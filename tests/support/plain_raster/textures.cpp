@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <bit>
 
 #include "base/sat.h"
 #include "support/plain_raster/stages.h"
