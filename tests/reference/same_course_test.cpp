@@ -51,3 +51,20 @@ TEST_CASE("each title does the same at the same cycles, recompiled and interpret
         CHECK(memory_digest(*native) == memory_digest(*interpreted));
     }
 }
+
+TEST_CASE("a title that waits in loops goes on alike from the other's state, recompiled and interpreted") {
+    for (const char* name : {"polling", "spin", "threads"}) {
+        INFO(std::string(name));
+        const NativeTitle title(name);
+        const auto native = title.boot(), interpreted = boot_title(name);
+        System *ahead = native.get(), *behind = interpreted.get();
+        for (u32 turn = 0; turn < 4; ++turn) {
+            run_frame(*ahead);
+            REQUIRE(load_raw_parts_state(*behind, *capture_raw_parts_state(*ahead)));
+            run_frame(*ahead);
+            run_frame(*behind);
+            REQUIRE(memory_digest(*ahead) == memory_digest(*behind));
+            std::swap(ahead, behind);
+        }
+    }
+}
