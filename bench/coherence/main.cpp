@@ -1,11 +1,11 @@
 // What the emulation thread pays to keep a screen-sized surface in step with guest memory, beside a plain
 // copy of as many bytes.
 #include <algorithm>
-#include <chrono>
 #include <random>
 
 #include <fmt/format.h>
 
+#include "../timing.h"
 #include "display/hardware/surfaces/surface_pixels.h"
 
 using namespace display;
@@ -14,18 +14,6 @@ namespace {
 
 constexpr u32 width = 240, height = 400;
 
-/// Of the fastest run, which other programs have disturbed least.
-f64 microseconds(auto work) {
-    std::chrono::duration<f64, std::micro> fastest = std::chrono::hours(1);
-    for (int run = 0; run < 300; ++run) {
-        const auto start = std::chrono::steady_clock::now();
-        work();
-        asm volatile("" ::: "memory");
-        fastest = std::min<decltype(fastest)>(fastest, std::chrono::steady_clock::now() - start);
-    }
-    return fastest.count();
-}
-
 void measure(std::string_view name, SurfaceFormat format, bool tiled) {
     const PixelPlanes planes{{0, width, height, format, tiled}, {0, height}};
     std::vector<u8> guest(planes.layout.bytes().size()), image(planes.size()), copied(image.size());
@@ -33,9 +21,9 @@ void measure(std::string_view name, SurfaceFormat format, bool tiled) {
     Shadow shadow;
     shadow.store(0, guest, guest.size(), format.bytes_per_pixel);
 
-    const f64 copy = microseconds([&] { std::ranges::copy(image, copied.begin()); });
+    const f64 copy = microseconds_of([&] { std::ranges::copy(image, copied.begin()); });
     const auto cost = [&](auto work) {
-        const f64 spent = microseconds(work);
+        const f64 spent = microseconds_of(work);
         return fmt::format("{:4.0f} us ({:4.1f} copies)", spent, spent / copy);
     };
     const std::string compare = cost([&] { copied[0] = shadow.holds(0, guest); });

@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "../timing.h"
 #include "gpu/command/command_list.h"
 #include "gpu/command/register_writes.h"
 #include "gpu/formats/tiling.h"
 #include "gpu/transfer/display_transfer.h"
 #include "support/bare_gpu.h"
-#include "timing.h"
 
 using namespace memory;
 using namespace gpu;

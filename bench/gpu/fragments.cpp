@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "../timing.h"
 #include "base/work_pool.h"
 #include "support/plain_raster/plain_raster.h"
 #include "support/raster_scene.h"
-#include "timing.h"
 
 using namespace gpu;
 

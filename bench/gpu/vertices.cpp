@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "../timing.h"
 #include "base/work_pool.h"
 #include "gpu/command/register_writes.h"
 #include "gpu/shader/batch.h"
@@ -11,7 +12,6 @@
 #include "support/fake_renderer.h"
 #include "support/raster_scene.h"
 #include "support/shader_assembler.h"
-#include "timing.h"
 
 using namespace gpu;
 

@@ -4,7 +4,7 @@
 
 #include <fmt/format.h>
 
-#include "../gpu/timing.h"
+#include "../timing.h"
 #include "core/services/camera/picture.h"
 #include "support/bare_console.h"
 

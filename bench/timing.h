@@ -14,6 +14,8 @@ template <class Work> f64 microseconds_of(Work work) {
     for (const auto end = Clock::now() + std::chrono::milliseconds(100); Clock::now() < end;) {
         const auto start = Clock::now();
         work();
+        // What nobody reads is worked out all the same.
+        asm volatile("" ::: "memory");
         best = std::min(best, std::chrono::duration<f64, std::micro>(Clock::now() - start).count());
     }
     return best;
