@@ -16,6 +16,7 @@ constexpr u32 max_timestamps = 4096;
 constexpr u32 batches_in_report = 600;
 constexpr std::string_view work_names[] = {"other",   "draw", "upload",   "clear",  "transfer",
                                            "capture", "copy", "download", "barrier"};
+static_assert(std::size(work_names) == work_count);
 
 constexpr VkQueryPipelineStatisticFlags counted_stages =
     VK_QUERY_PIPELINE_STATISTIC_VERTEX_SHADER_INVOCATIONS_BIT |

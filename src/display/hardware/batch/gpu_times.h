@@ -12,6 +12,7 @@
 namespace display {
 
 enum class Work : u8 { other, draw, upload, clear, transfer, capture, copy, download, barrier };
+inline constexpr size_t work_count = static_cast<size_t>(Work::barrier) + 1;
 
 /// What a batch holds.
 struct BatchCounts {
@@ -47,7 +48,7 @@ private:
         u32 count = 0;
     };
     struct Sums {
-        std::array<f64, 9> milliseconds{}; ///< by `Work`
+        std::array<f64, work_count> milliseconds{}; ///< by `Work`
         BatchCounts counts;
         std::array<u64, 4> statistics{};
         std::array<Wait, 2> waits{}; ///< by `WaitReason`
