@@ -5,8 +5,12 @@
 namespace display {
 
 std::string_view backend_name(BackendKind kind) {
-    constexpr std::string_view names[] = {"Software", "OpenGl", "Vulkan"};
-    return names[static_cast<size_t>(kind)];
+    switch (kind) {
+    case BackendKind::OpenGl: return "OpenGl";
+    case BackendKind::Vulkan: return "Vulkan";
+    case BackendKind::Software: break;
+    }
+    return "Software";
 }
 
 std::optional<BackendKind> parse_renderer_kind(std::string_view text) {

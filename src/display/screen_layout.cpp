@@ -13,8 +13,12 @@ constexpr f32 bottom_width = gpu::bottom_screen_width;
 constexpr f32 row_count = gpu::screen_height;
 
 f32 top_width(TopShape shape) {
-    constexpr f32 widths[] = {gpu::top_screen_width, row_count * 16 / 9, row_count * 21 / 9};
-    return widths[static_cast<size_t>(shape)];
+    switch (shape) {
+    case TopShape::wide16x9: return row_count * 16 / 9;
+    case TopShape::wide21x9: return row_count * 21 / 9;
+    case TopShape::console: break;
+    }
+    return gpu::top_screen_width;
 }
 
 ScreenExtent upright_extent(const ScreenView& view) {
