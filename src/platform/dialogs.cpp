@@ -1,6 +1,8 @@
 #include "platform/dialogs.h"
 
+#include "base/environment.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "platform/sdl.h"
 
 namespace platform {
@@ -23,6 +25,17 @@ void on_answer(void* context, const char* const* paths, int) {
     dialog->answers.send(picked_from(paths));
 }
 
+/// A Linux desktop is first asked whether it has such a dialog, and SDL waits for its answer: half a minute
+/// where that service is broken.
+bool ask_beside(std::function<void()> ask) {
+    auto thread = base::start_thread("file dialog", [ask = std::move(ask)](std::stop_token) {
+        const auto keeps_sdl = Subsystem::start(SDL_INIT_EVENTS);
+        ask();
+    });
+    if (thread) thread->detach();
+    return static_cast<bool>(thread);
+}
+
 } // namespace
 
 void show_error_box(const std::string& text) {
@@ -41,9 +54,12 @@ base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& req
         SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_FILTERS_POINTER, &dialog->filter);
         SDL_SetNumberProperty(properties, SDL_PROP_FILE_DIALOG_NFILTERS_NUMBER, 1);
     }
-    SDL_ShowFileDialogWithProperties(request.files ? SDL_FILEDIALOG_OPENFILE : SDL_FILEDIALOG_OPENFOLDER,
-                                     on_answer, dialog.release(), properties);
-    SDL_DestroyProperties(properties);
+    const auto show = [kind = request.files ? SDL_FILEDIALOG_OPENFILE : SDL_FILEDIALOG_OPENFOLDER,
+                       context = dialog.release(), properties] {
+        SDL_ShowFileDialogWithProperties(kind, on_answer, context, properties);
+        SDL_DestroyProperties(properties);
+    };
+    if (base::on_windows || !ask_beside(show)) show();
     return answers;
 }
 
