@@ -65,7 +65,7 @@ Subsystem::~Subsystem() {
 std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras) {
     std::unique_lock lock(events, std::try_to_lock);
     // Once SDL names its driver for cameras, it only asks them what they can do.
-    const bool is_fine = change == Change::none ||
+    const bool is_fine = change == Change::none || sound_server_is_stuck ||
                          (beside_cameras && change == Change::cameras_start && SDL_GetCurrentCameraDriver());
     if (lock && !is_fine) lock.unlock();
     return lock;

@@ -1,6 +1,7 @@
 // What the files of this folder share about SDL. No other folder includes it.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include <SDL3/SDL.h>
@@ -31,6 +32,10 @@ private:
 /// holds this meanwhile, and leaves it for the next frame when it is false. Cameras take long to start, and a
 /// broken one never ends: `beside_cameras` is for events that SDL finds without looking at the same devices.
 std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras);
+
+/// It has not answered for a second, and may take half a minute or for ever. The sound then begins late, and
+/// events are looked for all the same.
+inline std::atomic<bool> sound_server_is_stuck = false;
 
 /// While a frame runs inside an event watch, SDL holds a lock that the gamepads' own thread also wants:
 /// whoever asked for the gamepads now would wait for ever. Main thread only.

@@ -2,14 +2,31 @@
 
 #include <algorithm>
 #include <array>
+#include <future>
 
+#include "base/thread.h"
 #include "platform/sdl.h"
 
 namespace platform {
 
 struct SoundStream::Device {
-    Device(Subsystem started, SoundCallbacks given)
-        : subsystem(std::move(started)), callbacks(std::move(given)) {}
+    explicit Device(SoundCallbacks given) : callbacks(std::move(given)) {}
+
+    /// Waits for the sound server.
+    base::Result<void> start() {
+        auto sound = Subsystem::start(SDL_INIT_AUDIO);
+        SDL_AudioSpec wanted{};
+        if (!sound || !SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, nullptr))
+            return base::fail("there is no sound output device");
+        subsystem.emplace(std::move(*sound));
+        wanted.format = SDL_AUDIO_F32;
+        format = {static_cast<u32>(wanted.freq), static_cast<u32>(wanted.channels)};
+        stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, feed, this);
+        if (!stream) return sdl_error();
+        SDL_AddEventWatch(watch, this);
+        if (!SDL_ResumeAudioStreamDevice(stream)) return sdl_error();
+        return {};
+    }
 
     ~Device() {
         SDL_RemoveEventWatch(watch, this);
@@ -36,7 +53,7 @@ struct SoundStream::Device {
         return true;
     }
 
-    Subsystem subsystem;
+    std::optional<Subsystem> subsystem;
     SoundCallbacks callbacks;
     SoundFormat format;
     SDL_AudioStream* stream = nullptr;
@@ -44,20 +61,27 @@ struct SoundStream::Device {
 };
 
 base::Result<SoundStream> SoundStream::open(SoundCallbacks callbacks) {
-    auto subsystem = Subsystem::start(SDL_INIT_AUDIO);
-    SDL_AudioSpec wanted{};
-    if (!subsystem || !SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, nullptr))
-        return base::fail("there is no sound output device");
-    wanted.format = SDL_AUDIO_F32;
+    const auto device = std::make_shared<Device>(std::move(callbacks));
+    const auto outcome = std::make_shared<std::promise<base::Result<void>>>();
+    auto started = outcome->get_future();
+    auto thread = base::start_thread("sound start", [device, outcome](std::stop_token) {
+        const auto result = device->start();
+        const bool is_late = sound_server_is_stuck.exchange(false);
+        if (is_late && !result) device->callbacks.error(result.error().message);
+        outcome->set_value(result);
+    });
+    TRY(thread);
+    thread->detach();
 
-    const auto device = std::make_shared<Device>(std::move(*subsystem), std::move(callbacks));
-    device->format = {static_cast<u32>(wanted.freq), static_cast<u32>(wanted.channels)};
-    device->stream =
-        SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, Device::feed, device.get());
-    if (!device->stream) return sdl_error();
-    SDL_AddEventWatch(Device::watch, device.get());
-    if (!SDL_ResumeAudioStreamDevice(device->stream)) return sdl_error();
-
+    const auto answers_within = [&](std::chrono::seconds patience) {
+        return started.wait_for(patience) == std::future_status::ready;
+    };
+    if (!answers_within(std::chrono::seconds{1})) {
+        sound_server_is_stuck = true;
+        if (answers_within({})) sound_server_is_stuck = false;
+    } else {
+        TRY(started.get());
+    }
     SoundStream stream;
     stream.device = device;
     return stream;
