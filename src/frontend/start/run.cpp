@@ -1,6 +1,7 @@
 #include "frontend/start/run.h"
 
 #include <algorithm>
+#include <future>
 
 #include "base/console.h"
 #include "base/environment.h"
@@ -46,17 +47,23 @@ void close_window(App& app) {
     app.window.presenter.reset();
 }
 
-/// The game is closed first, and its window with it. A worker may still sit in a system call that hears no
-/// stop, such as the look-up of a name, or a folder on a share that hangs: nobody waits for that.
-void end_within_a_second(App& app) {
-    if (!app.window.presenter) return;
-    close_window(app);
-    auto impatient = base::start_thread("ending", [](std::stop_token) {
-        std::this_thread::sleep_for(std::chrono::seconds{1});
-        base::flush_log();
-        std::_Exit(success);
-    });
+/// The game is closed first, and its window with it; a graphics driver that is stuck gets some seconds more.
+/// A worker may still sit in a system call that hears no stop, such as the look-up of a name, or a folder on
+/// a share that hangs: nobody waits for that.
+void end_within_a_second(App& app, ExitCode code) {
+    if (app.args.headless) return;
+    std::promise<void> closed;
+    auto impatient =
+        base::start_thread("ending", [code, window = closed.get_future().share()](std::stop_token) {
+            const auto enough = std::chrono::steady_clock::now() + std::chrono::seconds{1};
+            window.wait_for(std::chrono::seconds{5});
+            std::this_thread::sleep_until(enough);
+            base::flush_log();
+            std::_Exit(code);
+        });
     if (impatient) impatient->detach();
+    close_window(app);
+    closed.set_value();
 }
 
 App start_up(CommandLine args) {
@@ -93,15 +100,15 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
     app.hooks = std::move(hooks);
 
     const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
-    if (ran) {
-        end_within_a_second(app);
-        return success;
+    if (!ran) {
+        base::journal().add(base::log_seconds(), base::LogLevel::error, "morvek", ran.error().message);
+        // It would stand there frozen until the message is dismissed.
+        close_window(app);
+        complain(ran.error().message, wants_window);
     }
-    base::journal().add(base::log_seconds(), base::LogLevel::error, "morvek", ran.error().message);
-    // It would stand there frozen until the message is dismissed.
-    close_window(app);
-    complain(ran.error().message, wants_window);
-    return could_not_start;
+    const ExitCode code = ran ? success : could_not_start;
+    end_within_a_second(app, code);
+    return code;
 }
 
 } // namespace frontend
