@@ -5,7 +5,7 @@
 #include "base/environment.h"
 #include "base/log/filter.h"
 #include "base/log/flood_gate.h"
-#include "base/log/journal.h"
+#include "base/log/logger.h"
 #include "base/process.h"
 #include "base/text.h"
 #include "support/sandbox.h"
@@ -97,6 +97,19 @@ TEST_CASE("one kind of line does not fill the log, and its count is told ever mo
     CHECK(gate.take_summaries(1000).size() == 1);
     CHECK(gate.take_summaries(2000).empty());
     CHECK(gate.admits(2000, LogLevel::warn, "morvek", "unknown handle {}"));
+}
+
+TEST_CASE("a title's new words are logged, however often it has said the old ones") {
+    const base::LogSink* const before = base::set_log_sink(nullptr);
+    base::install_logger();
+    constexpr base::Log logger{"morvek"};
+    // Both lie in the same place, as the texts of one line of code do.
+    std::string text = "waiting";
+    for (int i = 0; i < 20'000; ++i) logger.quote(LogLevel::info, text);
+    text = "at last";
+    logger.quote(LogLevel::info, text);
+    base::set_log_sink(before);
+    CHECK(base::journal().recent().lines.back().ends_with("] at last"));
 }
 
 TEST_CASE("whoever logs does not wait for a reader, who learns how much is missing" *

@@ -70,9 +70,9 @@ void write_record(LogLevel level, std::string_view target, std::string_view mess
     logger().terminal.add(std::move(line));
 }
 
-/// Records that one line of code wrote on this thread, one after the other, and that were held back.
+/// Records of one kind that this thread wrote one after the other, and that were held back.
 struct Streak {
-    const char* kind = nullptr;
+    size_t hash_of_kind = 0;
     u64 length = 0;
 };
 thread_local Streak streak;
@@ -81,7 +81,8 @@ bool admits_record(LogLevel level, std::string_view target, std::string_view kin
     // A title's loop may come here in each of its rounds. After thousands of them, one stands for several:
     // the clock and the gate's lock would take as long as the loop.
     constexpr u64 long_streak = 10'000, sample = 16;
-    if (kind.data() != streak.kind) streak = {kind.data()};
+    const size_t hash = std::hash<std::string_view>{}(kind);
+    if (hash != streak.hash_of_kind) streak = {hash};
     const bool sampled = ++streak.length > long_streak;
     if (sampled && streak.length % sample != 0) return false;
 
