@@ -73,6 +73,22 @@ TEST_CASE("the crashing copy" * doctest::skip()) {
     CHECK(base::journal().recent().lines.size() == 1);
 }
 
+TEST_CASE("a failure that the program survives does not hold it up, though nobody reads standard error" *
+          doctest::skip(base::on_windows)) {
+    const TempFolder folder;
+    const ScopedVariable kind("CRASH", "caught");
+    // Opened for both, a pipe never waits for its other end. It is full before the copy starts.
+    const char* const script =
+        "mkfifo pipe; exec 2<>pipe; dd if=/dev/zero of=pipe bs=4096 oflag=nonblock 2>&1;"
+        "exec \"$0\" --no-skip '--test-case=the crashing copy'";
+    const auto copy = base::run_process({.program = "sh",
+                                         .args = {"-c", script, base::path_to_text(*base::program_file())},
+                                         .working_dir = folder.path,
+                                         .time_limit = std::chrono::minutes(1)});
+    REQUIRE(copy);
+    CHECK(base::describe_ending(*copy) == "exit code: 0");
+}
+
 TEST_CASE("a crash on any thread leaves one line and a backtrace in the log") {
     for (const Crash& crash : crashes) {
         // Wine does not keep the reserve of stack that Windows promises, and ends the program itself.

@@ -32,17 +32,22 @@ void LineWriter::add(std::string line) {
     changed.notify_all();
 }
 
-void LineWriter::flush(std::chrono::milliseconds patience) {
+bool LineWriter::flush(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex, patience);
-    if (lock) changed.wait_for(lock, patience, [&] { return is_idle(); });
+    return lock && changed.wait_for(lock, patience, [&] { return is_idle(); });
 }
 
 void LineWriter::write_now(std::string_view line) {
     constexpr std::chrono::milliseconds patience{100};
     flush(patience);
     if (const std::unique_lock lock(mutex, patience); lock)
-        for (const std::string& earlier : std::exchange(waiting, {})) print_line(stream, earlier);
+        for (const std::string& earlier : take_waiting()) print_line(stream, earlier);
     print_line(stream, line);
+}
+
+LineWriter::Lines LineWriter::take_waiting() {
+    waiting_bytes = 0;
+    return std::exchange(waiting, {});
 }
 
 void LineWriter::write(const Lines& lines) {
@@ -61,8 +66,7 @@ void LineWriter::write_out(const std::stop_token& stop) {
     std::unique_lock lock(mutex);
     // Asked to stop, it ends once nothing waits.
     while (changed.wait(lock, stop, [&] { return !waiting.empty(); })) {
-        const Lines lines = std::exchange(waiting, {});
-        waiting_bytes = 0;
+        const Lines lines = take_waiting();
         writing = true;
         lock.unlock();
         write(lines);

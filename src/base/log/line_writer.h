@@ -24,8 +24,8 @@ public:
     /// What piles up beyond some megabytes is dropped; its count stands where it is missing.
     void add(std::string line);
 
-    /// Waits until all is written, or for as long as `patience` allows.
-    void flush(std::chrono::milliseconds patience);
+    /// Waits until all is written, or for as long as `patience` allows; then the answer is false.
+    bool flush(std::chrono::milliseconds patience);
 
     /// After a crash, when the writer's thread may have been the one: on the calling thread, after all that
     /// waits.
@@ -35,6 +35,7 @@ private:
     using Lines = std::deque<std::string>;
 
     bool is_idle() const { return waiting.empty() && !writing; }
+    Lines take_waiting();
     void write(const Lines& lines);
     void write_out(const std::stop_token& stop);
 

@@ -11,6 +11,9 @@
 namespace base {
 namespace {
 
+/// For whoever reads what is written.
+constexpr std::chrono::milliseconds patience{250};
+
 bool colors_are_wanted() {
     const auto style = environment_variable("MORVEK_LOG_STYLE");
     return style == "always" || (style != "never" && shows_colors(stderr));
@@ -110,15 +113,17 @@ Journal& journal() {
 }
 
 void flush_log() {
-    constexpr std::chrono::milliseconds patience{250};
     logger().journal.flush(patience);
     logger().terminal.flush(patience);
 }
 
 void log_crash(std::string_view line, std::string (*backtrace)()) {
-    // The file first: nobody may be reading standard error.
     logger().journal.add_crash(line, backtrace);
-    logger().terminal.write_now(line);
+    // Nobody may be reading standard error, so this thread does not write there itself.
+    LineWriter& terminal = logger().terminal;
+    if (!terminal.flush(patience)) return;
+    terminal.add(std::string(line));
+    terminal.flush(patience);
 }
 
 f64 log_seconds() {
