@@ -11,11 +11,11 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <system_error>
 #include <utility>
 
 #include "base/child.h"
 #include "base/guarded.h"
+#include "base/system_error.h"
 
 namespace base {
 namespace {
@@ -47,10 +47,6 @@ public:
 private:
     int fd;
 };
-
-Error system_error(int code) {
-    return Error{std::generic_category().message(code)};
-}
 
 struct Launch {
     std::vector<std::string> words;
@@ -85,7 +81,7 @@ Result<pid_t> spawn(Launch launch) {
     const int failure = posix_spawnp(&pid, argv[0], &actions, &attributes, argv.data(), environ);
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
-    if (failure != 0) return system_error(failure);
+    if (failure != 0) return reason_of({failure, std::system_category()});
     return pid;
 }
 
@@ -135,7 +131,7 @@ struct Child::Handles {
 
     Result<void> start_guard() {
         int ends[2];
-        if (!output || !errors || !nothing || pipe2(ends, O_CLOEXEC) != 0) return system_error(errno);
+        if (!output || !errors || !nothing || pipe2(ends, O_CLOEXEC) != 0) return last_system_error();
         const Descriptor guard_input(ends[0]);
         lifeline = Descriptor(ends[1]);
         const Result<pid_t> started = spawn({.words = {"/bin/sh", "-c", guard_script},

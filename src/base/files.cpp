@@ -11,15 +11,6 @@
 namespace base {
 namespace {
 
-Result<void> result_of(const std::error_code& code) {
-    if (code) return reason_of(code);
-    return {};
-}
-
-Error last_c_library_error() {
-    return reason_of(last_c_library_code());
-}
-
 template <class Bytes> Result<Bytes> read_all(const std::filesystem::path& path) {
     const auto file = open_file(path, "rb");
     TRY(file);

@@ -8,14 +8,6 @@
 #include "base/system_error.h"
 
 namespace base {
-namespace {
-
-Result<void> result_of(const std::error_code& code) {
-    if (code) return reason_of(code);
-    return {};
-}
-
-} // namespace
 
 Result<File> open_file(const std::filesystem::path& path, std::string_view mode) {
     File file(std::fopen(path.c_str(), (std::string(mode) + 'e').c_str()));

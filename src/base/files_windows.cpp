@@ -43,8 +43,7 @@ Result<void> insist(const Path& path, const std::function<std::error_code()>& at
 
     if (is_in_use(code) != was_in_vain)
         given_up.with([&](Path& last) { last = was_in_vain ? Path() : path; });
-    if (code) return reason_of(code);
-    return {};
+    return result_of(code);
 }
 
 /// Windows also denies access when an open file is to be replaced, a mapped one removed, or a folder moved
@@ -96,7 +95,7 @@ bool seek_file(std::FILE* file, u64 offset) {
 }
 
 Result<void> write_to_disk(std::FILE* file) {
-    if (_commit(_fileno(file)) != 0) return reason_of(last_c_library_code());
+    if (_commit(_fileno(file)) != 0) return last_c_library_error();
     return {};
 }
 

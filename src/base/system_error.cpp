@@ -61,8 +61,17 @@ Error reason_of(const std::error_code& code) {
     return {code.category() == std::system_category() ? text_of_code(code.value()) : code.message()};
 }
 
+Result<void> result_of(const std::error_code& code) {
+    if (code) return reason_of(code);
+    return {};
+}
+
 Error last_system_error() {
     return {text_of_code(last_system_code())};
+}
+
+Error last_c_library_error() {
+    return reason_of(last_c_library_code());
 }
 
 std::error_code last_c_library_code() {

@@ -11,10 +11,14 @@ namespace base {
 /// language.
 Error reason_of(const std::error_code& code);
 
+/// For a call that leaves no code when it succeeds.
+Result<void> result_of(const std::error_code& code);
+
 /// For the last failed call into the operating system on this thread.
 Error last_system_error();
 
 /// For the last failed call into the C library, whose `errno` cannot tell a file in use from a forbidden one.
+Error last_c_library_error();
 std::error_code last_c_library_code();
 
 /// What such a reason says.

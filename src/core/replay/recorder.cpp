@@ -46,7 +46,7 @@ bool write_out(std::FILE* file, std::string_view line) {
 base::Result<InputRecorder> InputRecorder::create(const std::filesystem::path& path, u64 clock) {
     auto file = base::open_file(path, "wb");
     TRY(file);
-    if (!write_out(file->get(), fmt::format("clock {}\n", clock))) return base::last_system_error();
+    if (!write_out(file->get(), fmt::format("clock {}\n", clock))) return base::last_c_library_error();
     return InputRecorder(std::move(*file));
 }
 

@@ -71,7 +71,7 @@ Result<std::string> sha256_of(const path& file) {
     std::array<u8, 8192> piece;
     while (const size_t count = std::fread(piece.data(), 1, piece.size(), opened->get()))
         hash.add(std::span(piece).first(count));
-    if (std::ferror(opened->get())) return base::last_system_error();
+    if (std::ferror(opened->get())) return base::last_c_library_error();
     return base::digest_text(hash.digest());
 }
 
@@ -200,6 +200,7 @@ struct Fetch {
 
 std::optional<ZigRelease> offered_zig_release() {
     if (!base::on_windows) return std::nullopt;
+    // `show_recompile_prompt` tells its size too.
     return ZigRelease{.site = "https://ziglang.org",
                       .version = "0.17.0",
                       .archive_name = "zig-x86_64-windows-0.17.0.zip",
