@@ -81,7 +81,6 @@ class CommandLine(MorvekCase):
         self.assertEqual(run.stdout, "")
         self.assertRegex(run.stderr, r"^morvek: could not open missing.cci, .*No such file or directory\n$")
 
-
     def test_a_data_folder_that_cannot_be_made_is_told(self):
         self.put("file", b"")
         self.assertRegex(self.morvek(*NO_FRAME, "--data", "file/data").stderr,

@@ -61,14 +61,11 @@ void compile_progress_text(const RecompileJob& job, Instant now, f32 width) {
 }
 
 void show_recompile_prompt(UiFrame& frame) {
-    constexpr u32 download_megabytes = 100;
     gui::window({.name = "Recompile"}, [&] {
-        const std::string size =
-            fmt::format(", {} MB to download and around 400 MB once unpacked", download_megabytes);
         gui::text(
-            fmt::format("Recompiling needs a C compiler, and Morvek didn't find one on this computer. It can "
-                        "download Zig, a compiler that needs no installing, into its own folder{}.",
-                        size));
+            "Recompiling needs a C compiler, and Morvek didn't find one on this computer. It can "
+            "download Zig, a compiler that needs no installing, into its own folder, 100 MB to download "
+            "and around 400 MB once unpacked.");
         gui::gap(6);
         recompile_prompt_buttons(frame);
     });
