@@ -161,7 +161,8 @@ std::vector<u8> software_screen_pixels(System& system, Screen screen, Eye eye) {
     write_back_region(system.gpu, view, buffer->address, buffer->size());
     std::vector<u8> pixels(buffer->width * gpu::screen_height * rgba_size);
     converters[static_cast<size_t>(buffer->format)](system.memory, *buffer, pixels.data());
-    return buffer->is_wide() ? half_as_wide(pixels) : pixels;
+    if (buffer->is_wide()) return half_as_wide(pixels);
+    return pixels;
 }
 
 gpu::ScreenImage screen_image(System& system, Screen screen, Eye eye) {
