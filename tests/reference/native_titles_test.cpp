@@ -99,7 +99,7 @@ TEST_CASE(
     CHECK(interpreted->idle.skipped > interpreted->cpu.cycles / 100 * 99);
     CHECK(printed_text(*interpreted) == printed_text(*plain));
     const std::vector<std::string> words = base::split_words(printed_text(*plain));
-    REQUIRE(words.size() == 8);
+    REQUIRE(words.size() == 10);
     for (size_t i = 1; i < words.size(); i += 2)
         CHECK_MESSAGE(*base::parse_integer<u64>(words[i]) - ns_to_ticks(20'000'000) < 400, words[i - 1]);
 }

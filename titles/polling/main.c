@@ -50,6 +50,11 @@ static void poll_either(void) {
     }
 }
 
+/// As a title does that was never given its event.
+static void poll_nothing(void) {
+    while (!flag) svc_wait_synchronization(0, FOREVER);
+}
+
 static void poll_timer(void) {
     svc_set_timer(timer, MILLISECONDS(20), 0);
     poll(timer);
@@ -98,6 +103,7 @@ int main(void) {
     show("yield", yield_until_flag, true);
     show("event", poll_event, true);
     show("either", poll_either, true);
+    show("nothing", poll_nothing, true);
     show("timer", poll_timer, false);
     return 0;
 }

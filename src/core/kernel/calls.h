@@ -34,6 +34,9 @@ struct SystemCall {
     ResultCode hand_out(KernelObject object, std::string debug_name) const;
 };
 
+/// Warns, and gives the result of a wait for an object that does not exist.
+ResultCode refuse_wait(Handle handle);
+
 /// Nothing for a negative time.
 constexpr std::optional<u64> signed_ns_to_ticks(u64 nanoseconds) {
     if (static_cast<i64>(nanoseconds) < 0) return std::nullopt;

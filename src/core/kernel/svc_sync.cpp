@@ -119,13 +119,15 @@ CallResult svc::clear_timer(const SystemCall& call) {
     return svc_result::success;
 }
 
+ResultCode refuse_wait(Handle handle) {
+    svc_log.warn("svcWaitSynchronization1 on invalid handle 0x{:X}", handle);
+    return svc_result::invalid_handle;
+}
+
 CallResult svc::wait_synchronization_1(const SystemCall& call) {
     call.kernel.tick_timers(call.now);
     const auto id = call.kernel.resolve_handle(call.r[0]);
-    if (!id) {
-        svc_log.warn("svcWaitSynchronization1 on invalid handle 0x{:X}", call.r[0]);
-        return svc_result::invalid_handle;
-    }
+    if (!id) return refuse_wait(call.r[0]);
     return wait_for(call, {&*id, 1}, false, call.pair(3, 2), WaitOrigin::wait_one);
 }
 

@@ -5,6 +5,7 @@
 #include <array>
 #include <utility>
 
+#include "core/kernel/calls.h"
 #include "core/kernel/results.h"
 #include "core/recompiled/run_link.h"
 #include "core/watch_hooks.h"
@@ -156,15 +157,15 @@ bool answer_yield(const Call& call) {
     return answer_with(call, svc_result::success);
 }
 
-/// A wait for one object that gives up at once, since its time-out is 0.
+/// A wait for one object that gives up at once, since its time-out is 0 or there is no such object.
 bool answer_poll(const Call& call) {
-    const Kernel& kernel = call.system.kernel;
+    Kernel& kernel = call.system.kernel;
     const contract::Context& context = call.context;
-    if ((context.r[2] | context.r[3]) != 0) return false;
-    const std::optional<ObjectId> id = kernel.handles.find(context.r[0]);
-    if (!id || kernel.object_signaled(*id, *kernel.current)) return false;
-    return call.may_continue_at(call.now) && !kernel.timer_due(call.now) &&
-           answer_with(call, svc_result::timed_out);
+    const std::optional<ObjectId> id = kernel.resolve_handle(context.r[0]);
+    if (id && ((context.r[2] | context.r[3]) != 0 || kernel.object_signaled(*id, *kernel.current)))
+        return false;
+    if (!call.may_continue_at(call.now) || kernel.timer_due(call.now)) return false;
+    return answer_with(call, id ? svc_result::timed_out : refuse_wait(context.r[0]));
 }
 
 bool answer_wait(const Call& call) {
