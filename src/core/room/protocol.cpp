@@ -5,30 +5,36 @@
 
 namespace core {
 
-template <class A, Like<Member> T> void fields(A& a, T& t) {
-    a.text(t.nickname);
-    a.raw(t.mac);
-    a.text(t.playing);
+// Each list names every member first, so that a new one does not compile until it is sent.
+template <class A, Like<Member> T> void fields(A& a, T& member) {
+    auto& [nickname, mac, playing] = member;
+    a.text(nickname);
+    a.raw(mac);
+    a.text(playing);
 }
 
 // clang-format off
 namespace to_room {
-template <class A, Like<Hello> T>   void fields(A& a, T& t) { a.u32(t.version); a.text(t.nickname); a.text(t.password); }
-template <class A, Like<Playing> T> void fields(A& a, T& t) { a.text(t.text); }
-template <class A, Like<Send> T>    void fields(A& a, T& t) { a.raw(t.to); a.bytes(t.payload); }
+template <class A, Like<Hello> T>   void fields(A& a, T& t) { auto& [version, name, password] = t; a.u32(version); a.text(name); a.text(password); }
+template <class A, Like<Playing> T> void fields(A& a, T& t) { auto& [text] = t; a.text(text); }
+template <class A, Like<Send> T>    void fields(A& a, T& t) { auto& [to, payload] = t; a.raw(to); a.bytes(payload); }
 } // namespace to_room
 
 namespace from_room {
-template <class A, Like<Welcome> T> void fields(A& a, T& t) { a.raw(t.mac); a.text(t.text); }
-template <class A, Like<Refused> T> void fields(A& a, T& t) { a.text(t.reason); }
-template <class A, Like<Members> T> void fields(A& a, T& t) { a.seq(t.members); }
-template <class A, Like<Packet> T>  void fields(A& a, T& t) { a.raw(t.from); a.bytes(t.payload); }
+template <class A, Like<Welcome> T> void fields(A& a, T& t) { auto& [mac, text] = t; a.raw(mac); a.text(text); }
+template <class A, Like<Refused> T> void fields(A& a, T& t) { auto& [reason] = t; a.text(reason); }
+template <class A, Like<Members> T> void fields(A& a, T& t) { auto& [members] = t; a.seq(members); }
+template <class A, Like<Packet> T>  void fields(A& a, T& t) { auto& [from, payload] = t; a.raw(from); a.bytes(payload); }
 } // namespace from_room
 // clang-format on
 
 namespace {
 
 using FrameHeader = std::array<u8, sizeof(u32)>;
+
+static_assert(room_protocol_version == 1 && std::variant_size_v<MemberMessage> == 3 &&
+                  std::variant_size_v<RoomMessage> == 4,
+              "with a new kind of message, raise the version, and both here");
 
 base::Error too_large() {
     return base::fail("a message too large for a room");

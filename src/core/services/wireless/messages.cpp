@@ -7,52 +7,58 @@
 
 namespace core {
 
-template <class A, Like<Offer> T> void fields(A& a, T& t) {
-    a.u64(t.child);
-    a.bytes(t.smdh);
-    a.u64(t.size);
-    a.byte(t.guests);
-    a.byte(t.most);
-    a.flag(t.sends_child);
+// Each list names every member first, so that a new one does not compile until it is sent.
+template <class A, Like<Offer> T> void fields(A& a, T& offer) {
+    auto& [child, smdh, size, guests, most, sends_child] = offer;
+    a.u64(child);
+    a.bytes(smdh);
+    a.u64(size);
+    a.byte(guests);
+    a.byte(most);
+    a.flag(sends_child);
 }
 
 namespace wireless {
 
-template <class A, Like<Join> T> void fields(A& a, T& t) {
-    a.u32(t.network_id);
-    a.flag(t.spectator);
-    a.bytes(t.passphrase);
-    a.bytes(t.node);
+template <class A, Like<Join> T> void fields(A& a, T& join) {
+    auto& [network_id, spectator, passphrase, node] = join;
+    a.u32(network_id);
+    a.flag(spectator);
+    a.bytes(passphrase);
+    a.bytes(node);
 }
 
-template <class A, Like<Welcome> T> void fields(A& a, T& t) {
-    a.u16(t.node_id);
-    a.bytes(t.network);
-    a.seq(t.peers);
+template <class A, Like<Welcome> T> void fields(A& a, T& welcome) {
+    auto& [node_id, network, peers] = welcome;
+    a.u16(node_id);
+    a.bytes(network);
+    a.seq(peers);
 }
 
-template <class A, Like<Data> T> void fields(A& a, T& t) {
-    a.u32(t.network_id);
-    a.byte(t.channel);
-    a.u16(t.from);
-    a.u16(t.to);
-    a.bytes(t.payload);
+template <class A, Like<Data> T> void fields(A& a, T& data) {
+    auto& [network_id, channel, from, to, payload] = data;
+    a.u32(network_id);
+    a.byte(channel);
+    a.u16(from);
+    a.u16(to);
+    a.bytes(payload);
 }
 
-template <class A, Like<DlpPiece> T> void fields(A& a, T& t) {
-    a.u64(t.offset);
-    a.u64(t.total);
-    a.bytes(t.data);
+template <class A, Like<DlpPiece> T> void fields(A& a, T& piece) {
+    auto& [offset, total, data] = piece;
+    a.u64(offset);
+    a.u64(total);
+    a.bytes(data);
 }
 
 // clang-format off
-template <class A, Like<Beacon> T>   void fields(A& a, T& t) { a.byte(t.channel); a.bytes(t.frame); }
-template <class A, Like<Peers> T>    void fields(A& a, T& t) { a.seq(t.peers); }
-template <class A, Like<DlpOffer> T> void fields(A& a, T& t) { fields(a, t.offer); }
-template <class A, Like<DlpJoin> T>  void fields(A& a, T& t) { a.bytes(t.node); }
-template <class A, Like<DlpTaken> T> void fields(A& a, T& t) { a.u16(t.node_id); }
-template <class A, Like<DlpNeed> T>  void fields(A& a, T& t) { a.flag(t.needs); }
-template <class A, Like<DlpBegin> T> void fields(A& a, T& t) { a.bytes(t.passphrase); }
+template <class A, Like<Beacon> T>   void fields(A& a, T& t) { auto& [channel, frame] = t; a.byte(channel); a.bytes(frame); }
+template <class A, Like<Peers> T>    void fields(A& a, T& t) { auto& [peers] = t; a.seq(peers); }
+template <class A, Like<DlpOffer> T> void fields(A& a, T& t) { auto& [offer] = t; fields(a, offer); }
+template <class A, Like<DlpJoin> T>  void fields(A& a, T& t) { auto& [node] = t; a.bytes(node); }
+template <class A, Like<DlpTaken> T> void fields(A& a, T& t) { auto& [node_id] = t; a.u16(node_id); }
+template <class A, Like<DlpNeed> T>  void fields(A& a, T& t) { auto& [needs] = t; a.flag(needs); }
+template <class A, Like<DlpBegin> T> void fields(A& a, T& t) { auto& [passphrase] = t; a.bytes(passphrase); }
 // clang-format on
 
 namespace {
