@@ -52,6 +52,7 @@ void request_size_for_layout(const App& app, platform::Window& window) {
 } // namespace
 
 display::ScreenView screen_view(const App& app) {
+    static_assert(sizeof(display::ScreenView) == 7, "each of its fields is taken from the settings below");
     const Settings& settings = app.effective_settings;
     return {.layout = settings.layout,
             .orientation = settings.orientation,
