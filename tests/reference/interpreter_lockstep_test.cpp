@@ -99,8 +99,15 @@ std::vector<u32> compare_rows(std::span<const InstructionRow> rows, bool thumb, 
     return opcodes;
 }
 
-template <size_t size> size_t distinct(const std::array<InstructionHandler, size>& handlers) {
-    return std::set(handlers.begin(), handlers.end()).size();
+/// A table's index is made of the opcode's bits that choose the handler.
+template <size_t size>
+void check_each_was_tried(const std::array<InstructionHandler, size>& handlers,
+                          const std::set<InstructionHandler>& tried) {
+    const auto untried =
+        std::ranges::find_if_not(handlers, [&](auto handler) { return tried.contains(handler); });
+    if (untried != handlers.end())
+        FAIL_CHECK(fmt::format("no row of random_instructions.cpp makes handler 0x{:03X}",
+                               untried - handlers.begin()));
 }
 
 } // namespace
@@ -110,12 +117,12 @@ TEST_CASE("ARM and VFP instructions do what unicorn does") {
     for (const u32 opcode : compare_rows(arm_rows(), false, 1500)) {
         reached.insert(arm_handlers[bits(opcode, 20, 8) << 4 | bits(opcode, 4, 4)]);
     }
-    CHECK(reached.size() == distinct(arm_handlers));
+    check_each_was_tried(arm_handlers, reached);
 }
 
 TEST_CASE("Thumb instructions do what unicorn does") {
     std::set<InstructionHandler> reached;
     for (const u32 opcode : compare_rows(thumb_rows(), true, 1500))
         reached.insert(thumb_handlers[opcode >> 6]);
-    CHECK(reached.size() == distinct(thumb_handlers));
+    check_each_was_tried(thumb_handlers, reached);
 }
