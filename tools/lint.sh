@@ -10,6 +10,13 @@ max_files=${LINT_MAX_FILES:-48} max_seconds=${LINT_MAX_SECONDS:-300}
 
 git ls-files -z '*.c' '*.cpp' '*.h' | xargs -0 -n 64 -P "$(nproc)" clang-format --dry-run -Werror
 
+# The compiler sees that a saved record names each of its members, but not that it goes on to save them.
+forgotten=$(perl -0777 -ne 'while (/auto& \[(.*?)\] =(.*?)\n\}/gs) {
+    my $saved = $2;
+    /^unsaved_|_saved_apart$|^modules$|^ldr_ro$/ || $saved =~ /\b$_\b/ || print "$ARGV names $_ and does not save it\n" for split /,\s*/, $1;
+}' src/core/state/records/*.h src/core/console_parts.h)
+[ -z "$forgotten" ] || { echo "$forgotten"; exit 1; }
+
 base=${1:-$(git merge-base HEAD main 2>/dev/null || git rev-parse HEAD)}
 commits=("$base..HEAD")
 [ $# -gt 0 ] || [ "$base" != "$(git rev-parse HEAD)" ] || commits=(-50)
