@@ -15,6 +15,7 @@
 
 #include <cpuid.h>
 
+#include "base/frame_vector.h"
 #include "base/text.h"
 
 namespace base {
@@ -33,7 +34,9 @@ std::string system_name() {
 }
 
 void keep_freed_memory() {}
-void release_freed_memory() {}
+void release_freed_memory() {
+    release_frame_memory();
+}
 
 #else
 
@@ -43,6 +46,7 @@ void keep_freed_memory() {
 }
 
 void release_freed_memory() {
+    release_frame_memory();
     malloc_trim(0);
 }
 

@@ -18,8 +18,9 @@ unsigned usable_cores();
 /// giving them back to the system and paying for every page again.
 void keep_freed_memory();
 
-/// Gives the system back what the C library has kept, for when much was freed that is not needed again soon.
-/// The library has a heap for each thread, and by itself never shrinks one below its last block in use.
+/// Gives the system back what frame vectors and the C library have kept, for when much was freed that is not
+/// needed again soon. The library has a heap for each thread, and by itself never shrinks one below its last
+/// block in use.
 void release_freed_memory();
 
 /// "Windows", or what the Linux distribution calls itself.

@@ -84,7 +84,7 @@ TEST_CASE_FIXTURE(AssemblyScene, "only triangles that cross a plane are clipped"
         CHECK(assemble(triangle(almost_inside)).indices.size() == 3);
 
     const AssembledTriangles cut = assemble(triangle(0.5f));
-    CHECK(cut.indices == Indices{2, 3, 4, 2, 4, 5});
+    CHECK(cut.indices == base::FrameVector<u32>{2, 3, 4, 2, 4, 5});
     CHECK(cut.vertices[4].y == 180);
     CHECK(cut.vertices[4].depth == 0);
     CHECK(cut.vertices[4].color[0] == 0.5f);

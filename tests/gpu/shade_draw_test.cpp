@@ -25,9 +25,9 @@ std::vector<InputRecord> numbered_records(size_t count) {
 }
 
 struct ShadingScene {
-    std::vector<ShadedVertex> shade(std::string_view vertex_program, std::string_view geometry_program,
-                                    size_t count,
-                                    std::optional<std::span<const u32>> positions = std::nullopt) {
+    base::FrameVector<ShadedVertex> shade(std::string_view vertex_program, std::string_view geometry_program,
+                                          size_t count,
+                                          std::optional<std::span<const u32>> positions = std::nullopt) {
         const auto vertex_unit = unit_with_program(assemble_shader(vertex_program));
         const auto geometry_unit = unit_with_program(assemble_shader(geometry_program));
         registers[reg::geometry_stage] = geometry_program.empty() ? 0 : 2;

@@ -79,6 +79,6 @@ TEST_CASE_FIXTURE(CacheScene,
     CHECK(unit(12 << 16 | 12, vram_base).levels == 1);
     for (const TextureUnitState& blank : {unit(64 << 16, vram_base), unit(64 << 16 | 32, 0)}) {
         CHECK(blank.enabled);
-        CHECK(*blank.texels == std::vector<u32>{0});
+        CHECK(*blank.texels == base::FrameVector<u32>{0});
     }
 }

@@ -69,7 +69,7 @@ TEST_CASE("whole textures, single texels and patches agree") {
         INFO(texture_format_name(format));
         std::vector<u8> odd(texture_byte_length(format, 21, 11, 1));
         random.fill(odd);
-        std::vector<u32> one_by_one;
+        base::FrameVector<u32> one_by_one;
         for (u32 k = 0; k < 21 * 11; ++k) one_by_one.push_back(decode_texel(odd, format, 21, k % 21, k / 21));
         CHECK(decode_texture(odd, format, 21, 11, 1) == one_by_one);
 
@@ -78,7 +78,7 @@ TEST_CASE("whole textures, single texels and patches agree") {
         std::vector<u8> after = before;
         after[after.size() / 2] ^= 0xFF;
         after.back() ^= 0xFF;
-        std::vector<u32> texels = decode_texture(before, format, 32, 16, 2);
+        base::FrameVector<u32> texels = decode_texture(before, format, 32, 16, 2);
         CHECK(patch_texture(texels, before, after, format, 32, 16, 2) == 2);
         CHECK(texels == decode_texture(after, format, 32, 16, 2));
     }

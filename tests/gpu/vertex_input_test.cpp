@@ -15,7 +15,7 @@ using namespace gpu;
 namespace {
 
 using List = CommandListBuilder;
-using Words = std::vector<u32>;
+using Words = base::FrameVector<u32>;
 
 constexpr u32 input_count = reg::vertex_unit + reg::unit::input_count;
 constexpr u32 permutation = reg::vertex_unit + reg::unit::input_permutation;

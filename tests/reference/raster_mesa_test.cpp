@@ -174,7 +174,7 @@ TEST_CASE_FIXTURE(MesaScene, "compressed textures decode as Mesa's do") {
         base::store(&ours[8 * (y / 2 * 32 + x / 2 * 4 + y % 2 * 2 + x % 2)], block);
         base::store(&mesas[8 * k], base::byte_swap(block));
     }
-    std::vector<u32> expected(side * side);
+    base::FrameVector<u32> expected(side * side);
     glCompressedTexImage2D(GL_TEXTURE_2D, 0, GL_COMPRESSED_RGB8_ETC2, side, side, 0, mesas.size(),
                            mesas.data());
     glGetTexImage(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, expected.data());

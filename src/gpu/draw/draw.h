@@ -29,7 +29,7 @@ struct LocatedInputs {
 
 /// Shaded and assembled already.
 struct PreparedDrawResult {
-    std::vector<ShadedVertex> vertices;
+    base::FrameVector<ShadedVertex> vertices;
     AssembledTriangles triangles;
     u64 elements = 0;
 };

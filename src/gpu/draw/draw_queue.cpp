@@ -6,6 +6,7 @@
 #include "base/work_pool.h"
 #include "gpu/draw/draw_software.h"
 #include "gpu/gpu.h"
+#include "gpu/shader/unit_copy.h"
 #include "gpu/triangles/assemble.h"
 
 namespace gpu {
@@ -28,7 +29,7 @@ bool overlap(GuestRange a, GuestRange b) {
     return a.address < b.address + b.size && b.address < a.address + a.size;
 }
 
-template <class Tables> const Tables* current_copy(std::deque<Tables>& copies, const Tables& tables) {
+const auto* current_copy(auto& copies, const auto& tables) {
     if (copies.empty() || copies.back().changes != tables.changes) copies.push_back(tables);
     return &copies.back();
 }
@@ -38,18 +39,16 @@ template <class Tables> const Tables* current_copy(std::deque<Tables>& copies, c
 struct DrawQueue::UnreadVertices {
     Registers registers;
     Viewport viewport;
-    ShaderUnit unit;
+    UnitCopy unit;
     LocatedVertices vertices;
 
     UnreadVertices(const Registers& draw_registers, LocatedInputs inputs, const Viewport& draw_viewport)
-        : registers(draw_registers), viewport(draw_viewport), unit(copy_for_shading(inputs.vertex_unit)),
+        : registers(draw_registers), viewport(draw_viewport), unit(inputs.vertex_unit),
           vertices(std::move(inputs.vertices)) {}
 
     AssembledTriangles assemble() const {
-        const std::vector<InputRecord> records = fetch_vertices(vertices);
-        const ShadedDraw shaded =
-            shade_draw_vertices(registers, {unit, default_shader_unit(), records, vertices.positions});
-        return assemble_triangles(registers, shaded.vertices, shaded.positions, viewport);
+        const auto shaded = shade_located_vertices(registers, unit.unit(), vertices);
+        return assemble_triangles(registers, shaded, vertices.positions, viewport);
     }
 };
 
@@ -110,7 +109,7 @@ void DrawQueue::finish() {
     else
         for (size_t k = 0; k < taken.draws.size(); ++k) begin(k);
 
-    std::vector<RasterDraw> rasters;
+    base::FrameVector<RasterDraw> rasters;
     rasters.reserve(taken.draws.size());
     for (const auto& draw : taken.draws) {
         if (draw->raster) rasters.push_back(std::move(*draw->raster));

@@ -3,7 +3,7 @@
 // before the GPU reads any of their buffers' bytes, and before the list ends. Emulation thread.
 #pragma once
 
-#include <deque>
+#include <list>
 #include <memory>
 #include <vector>
 
@@ -32,14 +32,16 @@ private:
     struct UnreadVertices;
     struct WaitingDraw;
 
+    template <class Tables> using Copies = std::list<Tables, base::FrameAllocator<Tables>>;
+
     struct Waiting {
         std::vector<std::unique_ptr<WaitingDraw>> draws;
         std::vector<TiledBuffer> buffers; ///< no two overlap
 
         // One copy serves all draws up to the next change.
-        std::deque<LightingLuts> lighting_luts;
-        std::deque<ProctexLuts> proctex_luts;
-        std::deque<FogLut> fog_luts;
+        Copies<LightingLuts> lighting_luts;
+        Copies<ProctexLuts> proctex_luts;
+        Copies<FogLut> fog_luts;
 
         u64 elements = 0, texels = 0;
     };

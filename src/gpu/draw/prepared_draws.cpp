@@ -13,6 +13,7 @@
 #include "base/work_pool.h"
 #include "gpu/draw/draw_kick.h"
 #include "gpu/gpu.h"
+#include "gpu/shader/unit_copy.h"
 #include "gpu/triangles/assemble.h"
 
 namespace gpu {
@@ -35,42 +36,11 @@ constexpr std::chrono::nanoseconds patience_for_a_vertex{100};
 
 /// For vertices that cannot be copied in one piece.
 struct FetchedVertices {
-    std::vector<InputRecord> records;
-    std::optional<std::vector<u32>> positions;
+    base::FrameVector<InputRecord> records;
+    std::optional<base::FrameVector<u32>> positions;
 };
 
 using DrawJobWork = std::variant<CapturedVertices, FetchedVertices>;
-
-/// What `copy_for_shading` keeps of a unit, in a tenth of the space.
-struct UnitCopy {
-    explicit UnitCopy(const ShaderUnit& unit)
-        : float_uniforms(unit.float_uniforms), int_uniforms(unit.int_uniforms),
-          bool_uniforms(unit.bool_uniforms), entry_point(unit.entry_point), program_info(unit.program_info),
-          runnable_identity(unit.runnable_identity) {}
-
-    ShaderUnit unit() const {
-        return {.float_uniforms = float_uniforms,
-                .int_uniforms = int_uniforms,
-                .bool_uniforms = bool_uniforms,
-                .entry_point = entry_point,
-                .program_info = program_info,
-                .runnable_identity = runnable_identity};
-    }
-
-    /// As `same_shader_state` has it, for a prepared unit.
-    bool shades_like(const ShaderUnit& other) const {
-        return entry_point == other.entry_point && bool_uniforms == other.bool_uniforms &&
-               int_uniforms == other.int_uniforms && runnable_identity == other.runnable_identity &&
-               std::memcmp(&float_uniforms, &other.float_uniforms, sizeof float_uniforms) == 0;
-    }
-
-    std::array<Vec4, float_uniform_count> float_uniforms;
-    std::array<u32, 4> int_uniforms;
-    u16 bool_uniforms;
-    u32 entry_point;
-    std::shared_ptr<const ProgramInfo> program_info;
-    u64 runnable_identity;
-};
 
 /// The state that a job was made from.
 struct DrawJobInputs {
@@ -89,8 +59,8 @@ struct DrawJobInputs {
     std::vector<GuestRange> reads;                 ///< where the indices and vertices came from
 };
 
-template <class T> u64 size_in_bytes(const std::vector<T>& list) {
-    return list.size() * sizeof(T);
+u64 size_in_bytes(const auto& list) {
+    return std::span(list).size_bytes();
 }
 
 u64 size_in_bytes(const DrawJobWork& work) {
@@ -117,7 +87,7 @@ DrawJobWork gather_work(Gpu& shadow, const GpuMemoryView& view, bool indexed) {
 FetchedVertices fetch(const Registers& registers, const DrawJobWork& work) {
     if (const auto* fetched = std::get_if<FetchedVertices>(&work)) return *fetched;
     LocatedVertices located = locate_vertices(registers, std::get<CapturedVertices>(work));
-    return {fetch_vertices(located), std::move(located.positions)};
+    return {fetch_vertices(located, 0, located.unique.size()), std::move(located.positions)};
 }
 
 PreparedDrawResult prepare_draw(const DrawJobInputs& inputs, const DrawJobWork& work) {

@@ -196,10 +196,10 @@ u32 decode_texel(std::span<const u8> bytes, TextureFormat format, u32 width, u32
     return decode_cut_tile(bytes, info, number)[y % tile_size * tile_size + x % tile_size];
 }
 
-std::vector<u32> decode_texture(std::span<const u8> bytes, TextureFormat format, u32 width, u32 height,
-                                u32 levels) {
+base::FrameVector<u32> decode_texture(std::span<const u8> bytes, TextureFormat format, u32 width, u32 height,
+                                      u32 levels) {
     const FormatInfo& info = format_info(format);
-    std::vector<u32> texels(end_of_chain(info, width, height, levels).first_texel);
+    base::FrameVector<u32> texels(end_of_chain(info, width, height, levels).first_texel);
     for_each_level(info, width, height, levels, [&](const Level& level) {
         const auto level_bytes = bytes.subspan(std::min<u64>(level.first_byte, bytes.size()));
         decode_level(level_bytes, info, level, &texels[level.first_texel]);

@@ -4,9 +4,8 @@
 
 #include <span>
 #include <string>
-#include <vector>
 
-#include "base/types.h"
+#include "base/frame_vector.h"
 
 namespace gpu {
 
@@ -38,8 +37,8 @@ u64 texture_byte_length(TextureFormat format, u32 width, u32 height, u32 levels)
 u32 decode_texel(std::span<const u8> bytes, TextureFormat format, u32 width, u32 x, u32 y);
 
 /// All levels, largest first, each row by row.
-std::vector<u32> decode_texture(std::span<const u8> bytes, TextureFormat format, u32 width, u32 height,
-                                u32 levels);
+base::FrameVector<u32> decode_texture(std::span<const u8> bytes, TextureFormat format, u32 width, u32 height,
+                                      u32 levels);
 
 /// Brings `texels`, decoded from `old_bytes`, up to date with `bytes` by decoding only the tiles that differ,
 /// and gives their number. Every level must consist of whole tiles.

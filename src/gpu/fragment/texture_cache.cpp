@@ -51,14 +51,14 @@ CachedTexture& with_replacement(TextureCache& cache, const TextureKey& key, Cach
 
 /// Into a new array: whoever still holds the old one keeps what it had.
 void patch(CachedTexture& entry, const TextureKey& key, std::span<const u8> bytes) {
-    auto texels = std::make_shared<std::vector<u32>>(*entry.texels);
+    auto texels = std::make_shared<base::FrameVector<u32>>(*entry.texels);
     patch_texture(*texels, entry.bytes, bytes, key.format, key.width, key.height, key.levels);
     entry.texels = std::move(texels);
     entry.bytes.assign(bytes.begin(), bytes.end());
 }
 
 CachedTexture& decode_anew(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes) {
-    auto texels = std::make_shared<const std::vector<u32>>(
+    auto texels = std::make_shared<const base::FrameVector<u32>>(
         decode_texture(bytes, key.format, key.width, key.height, key.levels));
     if (cache.total_texels + texels->size() > max_texels || cache.entries.size() >= max_entries) empty(cache);
     CachedTexture& entry = cache.entries[key];
@@ -75,7 +75,7 @@ const CachedTexture& read_texture(TextureCache& cache, GpuMemoryView& view, cons
             view.memory.watch_pages(*backing_address(view, key.address), static_cast<u32>(length));
         return entry;
     }
-    std::vector<u8> bytes(length);
+    base::FrameVector<u8> bytes(length);
     read_guest_bytes(view, key.address, bytes);
     return texture_for_unit(cache, key, bytes);
 }

@@ -18,7 +18,7 @@ struct GpuMemoryView;
 struct TexturePack;
 
 /// All levels of a texture, in the order of `decode_texture`.
-using Texels = std::shared_ptr<const std::vector<u32>>;
+using Texels = std::shared_ptr<const base::FrameVector<u32>>;
 
 struct TextureKey {
     TextureFormat format{};

@@ -35,7 +35,7 @@ WrapMode wrap_mode(u32 code) {
 }
 
 TextureUnitState blank_unit() {
-    static const Texels transparent_black = std::make_shared<const std::vector<u32>>(1, 0);
+    static const Texels transparent_black = std::make_shared<const base::FrameVector<u32>>(1, 0);
     return {.enabled = true,
             .texels = transparent_black,
             .width = 1,
@@ -67,7 +67,7 @@ TextureUnitState sampled_unit(const u32* words, const TextureKey& key, const Cac
 
 TextureUnitState unit_state(const Registers& registers, GpuMemoryView& view, TextureCache& cache, size_t unit,
                             const SurfaceBinding& binding) {
-    static const CachedTexture no_texels{.texels = std::make_shared<const std::vector<u32>>()};
+    static const CachedTexture no_texels{.texels = std::make_shared<const base::FrameVector<u32>>()};
     auto key = unit_texture_key(registers, unit, view.linear_heap_base);
     if (!key) return is_enabled(registers, unit) ? blank_unit() : TextureUnitState{};
 

@@ -22,7 +22,7 @@ StripRange strips_of_rows(const TiledBuffer& buffer, RowRange rows) {
 BufferRows read_buffer_rows(GpuMemoryView& view, const TiledBuffer& buffer, RowRange rows) {
     const StripRange strips = strips_of_rows(buffer, rows);
     BufferRows result{
-        buffer.address, buffer.bytes_per_pixel, strips.offset, {}, std::vector<u8>(strips.length)};
+        buffer.address, buffer.bytes_per_pixel, strips.offset, {}, base::FrameVector<u8>(strips.length)};
     read_guest_bytes(view, buffer.address + strips.offset, result.copy);
     return result;
 }

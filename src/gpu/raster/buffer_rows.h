@@ -3,9 +3,8 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
-#include "base/types.h"
+#include "base/frame_vector.h"
 
 namespace gpu {
 
@@ -34,7 +33,7 @@ struct BufferRows {
     u32 bytes_per_pixel = 0;
     u32 offset = 0;         ///< of the first byte held
     std::span<u8> in_place; ///< empty when the rows are a copy
-    std::vector<u8> copy;
+    base::FrameVector<u8> copy;
 
     std::span<u8> bytes() { return in_place.empty() ? std::span<u8>(copy) : in_place; }
 };

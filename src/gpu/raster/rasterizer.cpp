@@ -92,7 +92,7 @@ struct StripwiseDraw {
 
 /// A core takes one strip through all draws, so the cores meet once and the strip stays in its cache.
 void draw_in_strips(std::span<RasterDraw> draws, RasterizeTriangles* rasterize) {
-    std::vector<StripwiseDraw> parts;
+    base::FrameVector<StripwiseDraw> parts;
     parts.reserve(draws.size());
     size_t first = SIZE_MAX, end = 0;
     for (RasterDraw& draw : draws) {

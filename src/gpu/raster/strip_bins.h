@@ -3,7 +3,6 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
 #include "gpu/raster/buffer_rows.h"
 #include "gpu/triangles/viewport.h"
@@ -37,8 +36,8 @@ private:
     PixelRectangle whole;
     i32 height;
     size_t first_strip = 0, strips = 0;
-    size_t words = 0;      ///< of one bin
-    std::vector<u64> bins; ///< one for each strip, then one for all together
+    size_t words = 0;            ///< of one bin
+    base::FrameVector<u64> bins; ///< one for each strip, then one for all together
     u64 box_areas = 0;
 };
 

@@ -42,15 +42,6 @@ void prepare_shader_unit(ShaderUnit& unit) {
     unit.runnable_identity = programs.front()->identity;
 }
 
-ShaderUnit copy_for_shading(const ShaderUnit& unit) {
-    return {.float_uniforms = unit.float_uniforms,
-            .int_uniforms = unit.int_uniforms,
-            .bool_uniforms = unit.bool_uniforms,
-            .entry_point = unit.entry_point,
-            .program_info = unit.program_info,
-            .runnable_identity = unit.runnable_identity};
-}
-
 bool same_shader_state(const ShaderUnit& a, const ShaderUnit& b) {
     return a.entry_point == b.entry_point && a.bool_uniforms == b.bool_uniforms &&
            a.int_uniforms == b.int_uniforms && program_identity(a) == program_identity(b) &&

@@ -40,9 +40,6 @@ void prepare_shader_unit(ShaderUnit&);
 /// prepared.
 u64 program_identity(const ShaderUnit&);
 
-/// Shades like the unit, which must be prepared, but has only the decoded form of the program.
-ShaderUnit copy_for_shading(const ShaderUnit&);
-
 /// Whether two units would shade alike. Floats are compared by their bits.
 bool same_shader_state(const ShaderUnit&, const ShaderUnit&);
 

@@ -93,8 +93,8 @@ bool overlap(GuestRange a, GuestRange b) {
     return a.address - b.address < b.size || b.address - a.address < a.size;
 }
 
-std::vector<u8> copy_of(const GpuMemoryView& view, GuestRange range) {
-    std::vector<u8> bytes(range.size);
+base::FrameVector<u8> copy_of(const GpuMemoryView& view, GuestRange range) {
+    base::FrameVector<u8> bytes(range.size);
     read_guest_bytes(view, range.address, bytes);
     return bytes;
 }
@@ -105,7 +105,7 @@ void transfer_in_memory(GpuMemoryView& view, const DisplayTransfer& transfer, st
     const Rows from = rows_of(transfer.input, 0, transfer.count_h * transfer.y_scale);
     const Rows to = rows_of(transfer.output, first_output_row, transfer.count_h);
 
-    std::vector<u8> input_copy;
+    base::FrameVector<u8> input_copy;
     auto input = direct_view(view, from.range);
     if (!input || overlap(from.range, to.range)) input = input_copy = copy_of(view, from.range);
 
@@ -113,7 +113,7 @@ void transfer_in_memory(GpuMemoryView& view, const DisplayTransfer& transfer, st
         convert_pixels(transfer, *input, *output, to.offset, colors);
         return;
     }
-    std::vector<u8> output = copy_of(view, to.range);
+    base::FrameVector<u8> output = copy_of(view, to.range);
     convert_pixels(transfer, *input, output, to.offset, colors);
     view.memory.write_bytes(to.range.address, output);
 }

@@ -187,7 +187,7 @@ private:
     Viewport viewport;
     DrawArea area;
     u32 cull;
-    std::vector<u32> window_numbers; ///< of each shaded vertex
+    base::FrameVector<u32> window_numbers; ///< of each shaded vertex
 };
 
 } // namespace

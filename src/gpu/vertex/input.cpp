@@ -185,11 +185,12 @@ std::optional<LocatedVertices> locate_vertices(const Registers& registers, const
     return located;
 }
 
-std::vector<InputRecord> fetch_vertices(const LocatedVertices& located) {
-    std::vector<InputRecord> records(located.unique.size(), located.layout.constant_inputs);
+base::FrameVector<InputRecord> fetch_vertices(const LocatedVertices& located, size_t first, size_t count) {
+    base::FrameVector<InputRecord> records(count, located.layout.constant_inputs);
+    const auto vertices = std::span(located.unique).subspan(first, count);
     for (const BufferLayout& buffer : located.layout.buffers)
-        fetch_vertex_attributes(buffer, {located.bytes[buffer.buffer], located.first, buffer.stride,
-                                         located.unique, records.data()});
+        fetch_vertex_attributes(
+            buffer, {located.bytes[buffer.buffer], located.first, buffer.stride, vertices, records.data()});
     return records;
 }
 

@@ -23,8 +23,8 @@ struct LocatedVertices {
     VertexLayout layout;
     std::array<const u8*, reg::attribute_buffer_count> bytes{}; ///< of vertex `first` in each buffer
     u32 first = 0;
-    std::vector<u32> unique;                   ///< vertex numbers
-    std::optional<std::vector<u32>> positions; ///< for each index, where in `unique` its vertex is
+    base::FrameVector<u32> unique;                   ///< vertex numbers
+    std::optional<base::FrameVector<u32>> positions; ///< for each index, where in `unique` its vertex is
 
     size_t elements() const { return positions ? positions->size() : unique.size(); }
 };
@@ -33,7 +33,8 @@ struct LocatedVertices {
 /// not lie in VRAM or FCRAM.
 std::optional<LocatedVertices> locate_vertices(const Registers&, const GpuMemoryView&, const VertexLayout&,
                                                VertexWorkspace&, bool indexed);
-std::vector<InputRecord> fetch_vertices(const LocatedVertices&);
+/// The records of `unique` from `first` on.
+base::FrameVector<InputRecord> fetch_vertices(const LocatedVertices&, size_t first, size_t count);
 
 /// A draw's indices and buffers, copied out of guest memory.
 struct CapturedVertices {

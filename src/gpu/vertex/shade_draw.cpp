@@ -37,26 +37,32 @@ size_t vertices_per_chunk(size_t count) {
     return std::max<size_t>(align_up(count / (4 * workers), 8), 64);
 }
 
-/// Calls `body(first, chunk)` on the pool for consecutive chunks of the records.
-template <class Body>
-void for_each_chunk(std::span<const InputRecord> records, size_t chunk_size, Body body) {
-    base::WorkPool::shared().parallel_for((records.size() + chunk_size - 1) / chunk_size, [&](size_t chunk) {
+/// What `convert` makes of the vertex shader's outputs for each of `count` vertices, whose records
+/// `records(first, count)` gives. The pool works on many chunks of them at a time.
+template <class Records, class Convert>
+auto run_vertex_stage(const ShaderUnit& unit, size_t count, Records records, Convert convert) {
+    base::FrameVector<decltype(convert(OutputRecord{}))> results(count);
+    const ShaderStage stage(unit);
+    const size_t chunk_size = vertices_per_chunk(count);
+    base::WorkPool::shared().parallel_for((count + chunk_size - 1) / chunk_size, [&](size_t chunk) {
         const size_t first = chunk * chunk_size;
-        body(first, records.subspan(first, std::min(chunk_size, records.size() - first)));
-    });
-}
-
-/// What `convert` makes of the vertex shader's outputs for each record.
-template <class Convert> auto run_vertex_stage(const CpuInputs& inputs, Convert convert) {
-    std::vector<decltype(convert(OutputRecord{}))> results(inputs.records.size());
-    const ShaderStage stage(inputs.vertex_unit);
-    for_each_chunk(inputs.records, vertices_per_chunk(results.size()), [&](size_t first, auto chunk) {
         auto next = results.begin() + first;
-        stage.shade_vertices(chunk, [&](std::span<const OutputRecord> outputs) {
+        const auto& inputs = records(first, std::min(chunk_size, count - first));
+        stage.shade_vertices(inputs, [&](std::span<const OutputRecord> outputs) {
             next = std::transform(outputs.begin(), outputs.end(), next, convert);
         });
     });
     return results;
+}
+
+template <class Convert> auto run_vertex_stage(const CpuInputs& inputs, Convert convert) {
+    const auto records = [&](size_t first, size_t count) { return inputs.records.subspan(first, count); };
+    return run_vertex_stage(inputs.vertex_unit, inputs.records.size(), records, convert);
+}
+
+auto vertex_builder(const Registers& registers, const OutputMap& map) {
+    const GatherTable table = output_gather_table(map, output_mask(registers, reg::vertex_unit));
+    return [table](const OutputRecord& outputs) { return build_shaded_vertex(table, outputs); };
 }
 
 /// How shaded vertices are dealt out to the geometry shader's invocations.
@@ -70,13 +76,13 @@ struct GeometryInputLayout {
 
 constexpr u32 geometry_permutation = reg::geometry_unit + reg::unit::input_permutation;
 
-std::vector<InputRecord> gather_invocations(const Registers& registers, const CpuInputs& inputs) {
+base::FrameVector<InputRecord> gather_invocations(const Registers& registers, const CpuInputs& inputs) {
     const u16 mask = output_mask(registers, reg::vertex_unit);
     const auto vertices = run_vertex_stage(
         inputs, [mask](const OutputRecord& outputs) { return compact_outputs(mask, outputs); });
     const GeometryInputLayout layout(registers);
 
-    std::vector<InputRecord> invocations;
+    base::FrameVector<InputRecord> invocations;
     InputRecord record{};
     u32 staged = 0;
     const size_t elements = inputs.positions ? inputs.positions->size() : vertices.size();
@@ -117,9 +123,9 @@ void trace_geometry_stage(const Registers& registers, const ShaderUnit& unit,
     }
 }
 
-std::vector<ShadedVertex> emit_chunk(const ShaderStage& stage, const GatherTable& table,
-                                     std::span<const InputRecord> records) {
-    std::vector<ShadedVertex> vertices;
+base::FrameVector<ShadedVertex> emit_chunk(const ShaderStage& stage, const GatherTable& table,
+                                           std::span<const InputRecord> records) {
+    base::FrameVector<ShadedVertex> vertices;
     for (const EmittedTriangles& triangles : stage.run_geometry_shader(records)) {
         for (const EmittedTriangle& triangle : triangles)
             for (const OutputRecord& outputs : triangle)
@@ -130,9 +136,9 @@ std::vector<ShadedVertex> emit_chunk(const ShaderStage& stage, const GatherTable
 
 /// What the invocations emit, in order, up to the limit. Chunks are begun in order too, and none once there
 /// is too much, so that a program which emits without end does not fill the memory.
-std::vector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTable& table,
-                                        std::span<const InputRecord> records) {
-    std::vector<std::vector<ShadedVertex>> chunks(records.size() / invocations_per_chunk + 1);
+base::FrameVector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTable& table,
+                                              std::span<const InputRecord> records) {
+    std::vector<base::FrameVector<ShadedVertex>> chunks(records.size() / invocations_per_chunk + 1);
     std::atomic<size_t> next = 0, emitted = 0;
     const size_t at_a_time = records.size() < smallest_parallel_invocation_count ? 1 : max_chunks_at_a_time;
     base::WorkPool::shared().parallel_for(at_a_time, [&](size_t) {
@@ -145,7 +151,7 @@ std::vector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTa
         }
     });
 
-    std::vector<ShadedVertex> vertices;
+    base::FrameVector<ShadedVertex> vertices;
     vertices.reserve(std::min<size_t>(emitted, max_geometry_vertices));
     for (const auto& chunk : chunks) {
         const size_t count = std::min(chunk.size(), max_geometry_vertices - vertices.size());
@@ -158,14 +164,14 @@ std::vector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTa
     return vertices;
 }
 
-std::vector<ShadedVertex> run_geometry_stage(const Registers& registers, const CpuInputs& inputs,
-                                             const OutputMap& map) {
+base::FrameVector<ShadedVertex> run_geometry_stage(const Registers& registers, const CpuInputs& inputs,
+                                                   const OutputMap& map) {
     if (const u32 mode = bits(registers[reg::geometry_mode], 0, 8); mode != 0) {
         static std::array<OnceATitle, 256> warnings;
         if (warnings[mode].is_due()) raster_log.warn("geometry shader mode {} is not implemented", mode);
         return {};
     }
-    const std::vector<InputRecord> invocations = gather_invocations(registers, inputs);
+    const base::FrameVector<InputRecord> invocations = gather_invocations(registers, inputs);
     if (raster_log.enabled(base::LogLevel::trace))
         trace_geometry_stage(registers, inputs.geometry_unit, invocations);
 
@@ -185,9 +191,14 @@ ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inpu
     const OutputMap map = decode_output_map(registers);
     if (geometry_stage_on(registers)) return {run_geometry_stage(registers, inputs, map), std::nullopt};
 
-    const GatherTable table = output_gather_table(map, output_mask(registers, reg::vertex_unit));
-    const auto build = [&table](const OutputRecord& outputs) { return build_shaded_vertex(table, outputs); };
-    return {run_vertex_stage(inputs, build), inputs.positions};
+    return {run_vertex_stage(inputs, vertex_builder(registers, map)), inputs.positions};
+}
+
+base::FrameVector<ShadedVertex> shade_located_vertices(const Registers& registers, const ShaderUnit& unit,
+                                                       const LocatedVertices& located) {
+    const auto records = [&](size_t first, size_t count) { return fetch_vertices(located, first, count); };
+    return run_vertex_stage(unit, located.unique.size(), records,
+                            vertex_builder(registers, decode_output_map(registers)));
 }
 
 } // namespace gpu

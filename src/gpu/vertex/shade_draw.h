@@ -7,6 +7,7 @@
 
 #include "gpu/registers.h"
 #include "gpu/shader/unit.h"
+#include "gpu/vertex/input.h"
 #include "gpu/vertex/vertex.h"
 
 namespace gpu {
@@ -20,7 +21,7 @@ struct CpuInputs {
 };
 
 struct ShadedDraw {
-    std::vector<ShadedVertex> vertices;
+    base::FrameVector<ShadedVertex> vertices;
     std::optional<std::span<const u32>> positions; ///< the inputs' own; none after a geometry shader
 };
 
@@ -28,5 +29,9 @@ struct ShadedDraw {
 inline constexpr size_t max_geometry_triangles = 1 << 18;
 
 ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inputs);
+
+/// Fetches them on the way. Only while the geometry stage is off.
+base::FrameVector<ShadedVertex> shade_located_vertices(const Registers& registers, const ShaderUnit& unit,
+                                                       const LocatedVertices& located);
 
 } // namespace gpu

@@ -3,9 +3,8 @@
 #pragma once
 
 #include <array>
-#include <vector>
 
-#include "base/types.h"
+#include "base/frame_vector.h"
 
 namespace gpu {
 
@@ -35,10 +34,10 @@ static_assert(sizeof(ShadedVertex) == vertex_components * sizeof(f32));
 static_assert(sizeof(WindowVertex) == vertex_components * sizeof(f32));
 
 struct AssembledTriangles {
-    std::vector<WindowVertex> vertices;
-    std::vector<u32> indices; ///< three a triangle
-    u64 input_triangles = 0;  ///< before clipping and culling
-    u32 clipped = 0;          ///< dropped whole
+    base::FrameVector<WindowVertex> vertices;
+    base::FrameVector<u32> indices; ///< three a triangle
+    u64 input_triangles = 0;        ///< before clipping and culling
+    u32 clipped = 0;                ///< dropped whole
     u32 culled = 0;
 };
 

@@ -1,6 +1,7 @@
 // What a draw's vertices are gathered into. The `Gpu` keeps it from draw to draw, so that none allocates.
 #pragma once
 
+#include "base/frame_vector.h"
 #include "base/zeroed_memory.h"
 #include "gpu/memory_view.h"
 #include "gpu/vertex/layout.h"
@@ -24,9 +25,9 @@ struct VertexWorkspace {
     InputRecord gpu_template{};
 
     // For shading here: every vertex that is used, once.
-    std::vector<u32> unique;         ///< vertex numbers, in the order of first use
-    std::vector<u32> remapped;       ///< for each index, its vertex's position in `unique`
-    std::vector<InputRecord> inputs; ///< one for each of `unique`
+    base::FrameVector<u32> unique;         ///< vertex numbers, in the order of first use
+    base::FrameVector<u32> remapped;       ///< for each index, its vertex's position in `unique`
+    base::FrameVector<InputRecord> inputs; ///< one for each of `unique`
 
     /// By vertex number. A slot counts only while its stamp is this draw's, so none is ever cleared.
     struct Slot {

@@ -58,7 +58,7 @@ private:
     gpu::Vec4 sample_level(u32 level, f32 u, f32 v, bool linear) const;
 
     u32 border, width, height, parameters, detail, levels;
-    std::vector<u32> texels;
+    base::FrameVector<u32> texels;
 };
 
 gpu::Vec4 procedural(const gpu::Gpu& gpu, f32 u, f32 v);

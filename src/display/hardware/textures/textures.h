@@ -45,7 +45,7 @@ public:
 private:
     struct GuestTexture {
         /// Once they are gone, no draw can name the image again, and other texels may have their address.
-        std::weak_ptr<const std::vector<u32>> texels;
+        gpu::Texels::weak_type texels;
         ImageRecord image;
         u64 last_used = 0;
     };
