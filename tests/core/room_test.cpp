@@ -90,12 +90,12 @@ TEST_CASE(
     };
     const Connection ada = *room_connect(open.address, "Ada", "secret");
     CHECK(ada->client->room_name == "Den");
-    CHECK(refusal({1, "Ada", "secret"}) == "someone in the room has that nickname");
+    CHECK(refusal({.nickname = "Ada", .password = "secret"}) == "someone in the room has that nickname");
     Connection other = *room_connect(open.address, "ada", "secret");
-    CHECK(refusal({1, "Ada", "secret"}) == "the room is full");
+    CHECK(refusal({.nickname = "Ada", .password = "secret"}) == "the room is full");
     for (const char* wrong : {"", "secre", "secrets", "Secret"})
-        CHECK(refusal({1, "Ada", wrong}) == "the password is wrong");
-    CHECK(refusal({2, "Ada", ""}) == "the room is for another version of Morvek");
+        CHECK(refusal({.nickname = "Ada", .password = wrong}) == "the password is wrong");
+    CHECK(refusal({room_protocol_version + 1, "Ada", ""}) == "the room is for another version of Morvek");
 
     other.reset();
     REQUIRE(eventually([&] { return log.has("ada left the room"); }));
@@ -180,7 +180,7 @@ TEST_CASE("no member can make the others' list unreadable, or keep a player out"
     CHECK(room_members(*honest)[2].nickname.size() == 127);
 
     for (const char* garbage : {"01000100", "00000000", "01000000 03"}) {
-        const base::Socket socket = open.greet({1, garbage}).first;
+        const base::Socket socket = open.greet({.nickname = garbage}).first;
         REQUIRE(socket.send_all(from_hex(garbage), patiently()));
         CHECK(is_hung_up_on(socket));
     }
@@ -204,7 +204,7 @@ TEST_CASE("whoever takes too long for the whole greeting is hung up on") {
 TEST_CASE("sixteen members talk at once, and one that stops reading is not noticed") {
     constexpr u32 talkers = 15, packets_each = 200, payload_size = 1400;
     OpenRoom open({.outbox_limits = {.stall = 10min}});
-    const base::Socket deaf = open.greet({1, "deaf"}).first;
+    const base::Socket deaf = open.greet({.nickname = "deaf"}).first;
     std::vector<Connection> members;
     while (members.size() < talkers) members.push_back(open.join(fmt::format("{}", members.size())));
     CHECK(room_connect(open.address, "17th", "").error().message.ends_with("the room is full"));
@@ -239,7 +239,7 @@ TEST_CASE("sixteen members talk at once, and one that stops reading is not notic
 TEST_CASE("a member that takes no byte is dropped, and can come back") {
     const OpenRoom open({.outbox_limits = {.stall = 200ms}});
     const Connection talker = open.join("talker");
-    const base::Socket deaf = open.greet({1, "deaf"}).first;
+    const base::Socket deaf = open.greet({.nickname = "deaf"}).first;
     REQUIRE(comes_to_list(talker, 2));
     CHECK(eventually([&] {
         link_send({talker->client}, broadcast_mac, std::vector<u8>(max_room_payload));
