@@ -1,50 +1,28 @@
-// bench_draw: what a frame of 2,000 small draws costs the emulation thread, in software and through the
-// hardware renderer. Each draw has a matrix and vertices of its own; every fourth changes the texture and the
-// combiners, and a quarter of them are lit. The GPU's own work is not timed. Set MESA_SHADER_CACHE_DISABLE=1
-// for Mesa.
+// bench_draw: what frames cost that are drawn in software, and what each of 2,000 small draws costs the
+// emulation thread there and through the hardware renderer, whose own work is not timed. Set
+// MESA_SHADER_CACHE_DISABLE=1 for Mesa.
+//
+// `bench_draw software` stops after the first table. A command behind it must print that table too, and is
+// compared. So, with the presets release and windows built, this says what drawing costs under Wine:
+//     build/release/bin/bench_draw software wine build/windows/bin/bench_draw.exe software
 
 #include <chrono>
 #include <cstdlib>
 
 #include "base/environment.h"
 #include "display/hardware/renderer.h"
+#include "frames.h"
 #include "gpu/command/command_list.h"
 #include "gpu/transfer/display_transfer.h"
-#include "support/raster_scene.h"
+#include "software.h"
 
 using namespace gpu;
 
 namespace {
 
-constexpr u32 draws = 2000, warm_up_frames = 3, timed_frames = 20;
+constexpr u32 warm_up_frames = 3, timed_frames = 20;
 
 thread_local u64 allocations = 0;
-
-/// Gives the size of the list, which it stores.
-u32 store_frame(RasterScene& scene) {
-    SceneRandom random(1);
-    for (const u32 unit : {1, 0}) scene.set_texture(unit, 32, 32, random.words(32 * 32), 6);
-    scene.set_light(8);
-    scene.registers[reg::texture_config] = 1;
-    scene.registers[reg::depth_color_mask] = 0x1F01 | u32(CompareFunction::less_or_equal) << 4;
-    scene.set_stage(0, CombinerOperation::modulate, 0x30);
-
-    CommandListBuilder list = scene.start_list(random.triangles(4 * draws, 0.01f));
-    list.upload_program(reg::vertex_unit,
-                        assemble_shader("Dp4 o0.x c0 v0; Dp4 o0.y c1 v0; Dp4 o0.z c2 v0; Dp4 o0.w c3 v0;"
-                                        "Mov o1 v1; Mov o2 v2; Mov o3 v3; Mov o4 v4; Mov o5 v5; End"));
-    for (u32 k = 0; k < draws; ++k) {
-        if (k % 4 == 0) {
-            list.write(reg::texture0_address,
-                       (memory::vram_base + RasterScene::texture_offset(k / 4 % 2)) / 8)
-                .write(reg::combiner_stage[0], k % 16 == 0 ? 0x310031 : 0x300030)
-                .write(reg::combiner_stage[0] + 3, random.word());
-        }
-        const Vec4 matrix[] = {{1, 0, 0, random.between(-0.1f, 0.1f)}, {0, 1}, {0, 0, 1}, {0, 0, 0, 1}};
-        list.set_uniforms(reg::vertex_unit, 0, matrix).draw_arrays(12 * k, 12);
-    }
-    return list.store(scene.memory, CommandListBuilder::list_address);
-}
 
 /// Also waits for the GPU, so that its work does not disturb the next frame's timing.
 void show_frame(RasterScene& scene) {
@@ -67,7 +45,7 @@ Cost measure(std::unique_ptr<Renderer> renderer) {
     using Clock = std::chrono::steady_clock;
     RasterScene scene(240, 400);
     scene.gpu.renderer = std::move(renderer);
-    const u32 size = store_frame(scene);
+    const u32 size = small_draws.store(scene);
     Cost cost;
     for (u32 frame = 0; frame < warm_up_frames + timed_frames; ++frame) {
         allocations = 0;
@@ -75,7 +53,8 @@ Cost measure(std::unique_ptr<Renderer> renderer) {
         process_command_list(scene.gpu, scene.view, CommandListBuilder::list_address, size);
         const std::chrono::duration<f64, std::micro> taken = Clock::now() - start;
         if (frame >= warm_up_frames)
-            cost = {std::min(cost.microseconds, taken.count() / draws), cost.allocations + allocations};
+            cost = {std::min(cost.microseconds, taken.count() / small_draw_count),
+                    cost.allocations + allocations};
         show_frame(scene);
     }
     return cost;
@@ -118,8 +97,11 @@ void* operator new(size_t size) {
     std::free(block);
 }
 
-int main() {
-    const auto result = run();
+int main(int argc, char** argv) {
+    const std::vector<std::string> arguments(argv + 1, argv + argc);
+    const bool only_software = !arguments.empty();
+    auto result = time_software(only_software ? std::span(arguments).subspan(1) : arguments);
+    if (result && !only_software) result = run();
     if (!result) fmt::print(stderr, "{}\n", result.error());
     return result ? 0 : 1;
 }

@@ -1,0 +1,10 @@
+// Whole frames, from their command lists to guest memory, without a renderer.
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "base/result.h"
+
+/// Prints a row for each, beside those that `other`, a command, prints.
+base::Result<void> time_software(std::span<const std::string> other);
