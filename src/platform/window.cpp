@@ -64,6 +64,10 @@ void Window::show() {
     SDL_ShowWindow(handle.get());
 }
 
+void Window::hide() {
+    SDL_HideWindow(handle.get());
+}
+
 void Window::set_title(const std::string& title) {
     SDL_SetWindowTitle(handle.get(), title.c_str());
 }

@@ -54,6 +54,7 @@ public:
     static base::Result<Window> create(const WindowAttributes& attributes, Surface surface);
 
     void show();
+    void hide();
     void set_title(const std::string& title);
 
     /// Each side is at least 1, also while it is minimised.

@@ -1,5 +1,6 @@
 """The program's start: its command line, its settings file against Python's own TOML reader, its folders."""
 
+import contextlib
 import hashlib
 import os
 import resource
@@ -80,6 +81,19 @@ class CommandLine(MorvekCase):
         run = self.morvek("missing.cci", "--headless", 1, code=1)
         self.assertEqual(run.stdout, "")
         self.assertRegex(run.stderr, r"^morvek: could not open missing.cci, .*No such file or directory\n$")
+
+    def test_a_failed_start_waits_for_no_reader(self):
+        def fill_standard_error():
+            reader, writer = os.pipe()
+            os.set_inheritable(reader, True)
+            os.set_blocking(writer, False)
+            with contextlib.suppress(BlockingIOError):
+                while True:
+                    os.write(writer, bytes(4096))
+            os.set_blocking(writer, True)
+            os.dup2(writer, 2)
+
+        self.morvek("missing.cci", "--headless", 1, code=1, before=fill_standard_error)
 
     def test_a_data_folder_that_cannot_be_made_is_told(self):
         self.put("file", b"")

@@ -11,9 +11,6 @@
 namespace base {
 namespace {
 
-/// For whoever reads what is written.
-constexpr std::chrono::milliseconds patience{250};
-
 bool colors_are_wanted() {
     const auto style = environment_variable("MORVEK_LOG_STYLE");
     return style == "always" || (style != "never" && shows_colors(stderr));
@@ -105,14 +102,18 @@ void install_logger() {
         set_log_sink(installed);
         return;
     }
-    std::atexit(flush_log);
+    std::atexit([] { flush_log(); });
 }
 
 Journal& journal() {
     return logger().journal;
 }
 
-void flush_log() {
+void print_error(std::string line) {
+    logger().terminal.add(std::move(line));
+}
+
+void flush_log(std::chrono::milliseconds patience) {
     logger().journal.flush(patience);
     logger().terminal.flush(patience);
 }
@@ -120,6 +121,7 @@ void flush_log() {
 void log_crash(std::string_view line, std::string (*backtrace)()) {
     logger().journal.add_crash(line, backtrace);
     // Nobody may be reading standard error, so this thread does not write there itself.
+    constexpr std::chrono::milliseconds patience{250};
     LineWriter& terminal = logger().terminal;
     if (!terminal.flush(patience)) return;
     terminal.add(std::string(line));

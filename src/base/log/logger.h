@@ -3,6 +3,8 @@
 // colours.
 #pragma once
 
+#include <chrono>
+
 #include "base/log/journal.h"
 
 namespace base {
@@ -13,8 +15,11 @@ void install_logger();
 /// The process's journal. It is never destroyed, so a thread may log, or crash, while the program ends.
 Journal& journal();
 
-/// Waits a moment for the log's file and for standard error. The program's end does so by itself.
-void flush_log();
+/// A line of its own on standard error, after those of the log. Nobody waits for whoever reads there.
+void print_error(std::string line);
+
+/// Waits for the log's file and for standard error, for a moment each. The program's end does so by itself.
+void flush_log(std::chrono::milliseconds patience = std::chrono::milliseconds{250});
 
 /// Writes a crash's line after all that waits, and the backtrace to the file alone.
 void log_crash(std::string_view line, std::string (*backtrace)());

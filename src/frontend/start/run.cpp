@@ -27,8 +27,8 @@ enum ExitCode { success = 0, could_not_start = 1, wrong_command_line = 2 };
 
 /// Whoever started a window by a click sees no standard error.
 void complain(const std::string& message, bool wants_window) {
-    base::flush_log();
-    base::print_line(stderr, fmt::format("morvek: {}", message));
+    base::print_error(fmt::format("morvek: {}", message));
+    base::flush_log(std::chrono::seconds{2});
     if (!wants_window) return;
     base::close_own_console();
     if (base::nobody_reads_errors()) platform::show_error_box(message);
@@ -42,6 +42,7 @@ ExitCode exit_early(const EarlyExit& exit, bool wants_window) {
 }
 
 void close_window(App& app) {
+    if (app.window.presenter) app.window.presenter->window.hide();
     app.game.reset();
     app.window.gui.reset();
     app.window.presenter.reset();

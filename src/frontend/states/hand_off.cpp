@@ -1,6 +1,6 @@
 #include "frontend/states/hand_off.h"
 
-#include "base/console.h"
+#include "base/log/logger.h"
 #include "base/text.h"
 #include "core/state/save_state.h"
 #include "frontend/app.h"
@@ -10,7 +10,7 @@ namespace frontend {
 namespace {
 
 template <class... Args> void report(fmt::format_string<Args...> text, Args&&... args) {
-    base::print_line(stderr, fmt::format(text, std::forward<Args>(args)...));
+    base::print_error(fmt::format(text, std::forward<Args>(args)...));
 }
 
 std::string time_since(const App& app, Instant start) {
