@@ -1,18 +1,22 @@
 #include "base/frame_vector.h"
 
+#include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <new>
+#include <thread>
 #include <utility>
 
-#include "base/guarded.h"
+#include "base/environment.h"
 
 namespace base {
 
 namespace {
 
-/// Smaller blocks come from pages that the C library keeps anyway.
-constexpr size_t smallest_kept = 16 << 10;
+/// Smaller ones come from the C library, which has some ready for each thread. On Windows all threads queue
+/// for them, and a frame of small draws would take four times as long.
+constexpr size_t smallest_kept = on_windows ? 1 : 16 << 10;
 
 #ifdef __SANITIZE_ADDRESS__
 constexpr size_t max_kept = 0; // so that it sees a use after the end
@@ -25,59 +29,78 @@ struct FreeBlock {
     FreeBlock* next;
 };
 
-/// Their sizes are powers of two, so that a block serves vectors of similar lengths.
-struct FreeBlocks {
-    std::array<FreeBlock*, 64> lists{};
-    size_t bytes = 0;
+std::atomic<size_t> kept_bytes = 0;
 
-    void* take(size_t size) {
-        FreeBlock*& first = lists[std::countr_zero(size)];
-        if (!first) return nullptr;
-        bytes -= size;
-        return std::exchange(first, first->next);
+/// Blocks of one size, a power of two, so that a block serves vectors of similar lengths. Its lock is held
+/// for some nanoseconds, by all cores thousands of times a frame: no thread may go to sleep over it.
+class FreeBlocks {
+public:
+    FreeBlock* take() {
+        lock();
+        FreeBlock* const block = first;
+        if (block) first = block->next;
+        busy.clear(std::memory_order_release);
+        return block;
     }
 
-    void add(void* block, size_t size) {
-        // They may be of sizes that nobody wants any more.
-        if (bytes + size > max_kept) release();
-        FreeBlock*& first = lists[std::countr_zero(size)];
+    void add(void* block) {
+        lock();
         first = new (block) FreeBlock{first};
-        bytes += size;
+        busy.clear(std::memory_order_release);
     }
 
-    size_t release() {
-        for (FreeBlock*& first : lists)
-            while (first) ::operator delete(std::exchange(first, first->next));
-        return std::exchange(bytes, 0);
+private:
+    void lock() {
+        while (busy.test_and_set(std::memory_order_acquire)) std::this_thread::yield();
     }
+
+    std::atomic_flag busy;
+    FreeBlock* first = nullptr;
 };
 
-/// Never destroyed, since a static object's vectors may outlive any other.
-Guarded<FreeBlocks>& free_blocks() {
-    static auto& blocks = *new Guarded<FreeBlocks>;
-    return blocks;
-}
+constinit std::array<FreeBlocks, 64> free_blocks;
 
 bool is_kept(size_t bytes) {
     return bytes >= smallest_kept && bytes <= max_kept;
+}
+
+size_t size_of_block(size_t bytes) {
+    return std::bit_ceil(std::max(bytes, sizeof(FreeBlock)));
+}
+
+FreeBlocks& blocks_of(size_t size) {
+    return free_blocks[std::countr_zero(size)];
 }
 
 } // namespace
 
 void* take_frame_memory(size_t bytes) {
     if (!is_kept(bytes)) return ::operator new(bytes);
-    const size_t size = std::bit_ceil(bytes);
-    void* const kept = free_blocks().with([=](FreeBlocks& blocks) { return blocks.take(size); });
-    return kept ? kept : ::operator new(size);
+    const size_t size = size_of_block(bytes);
+    FreeBlock* const kept = blocks_of(size).take();
+    if (!kept) return ::operator new(size);
+    kept_bytes -= size;
+    return kept;
 }
 
 void return_frame_memory(void* block, size_t bytes) {
     if (!is_kept(bytes)) return ::operator delete(block);
-    free_blocks().with([=](FreeBlocks& blocks) { blocks.add(block, std::bit_ceil(bytes)); });
+    const size_t size = size_of_block(bytes);
+    // The others may be of sizes that nobody wants any more.
+    if (kept_bytes + size > max_kept) release_frame_memory();
+    kept_bytes += size;
+    blocks_of(size).add(block);
 }
 
 size_t release_frame_memory() {
-    return free_blocks().with([](FreeBlocks& blocks) { return blocks.release(); });
+    size_t released = 0;
+    for (size_t exponent = 0; exponent < free_blocks.size(); ++exponent)
+        while (FreeBlock* const block = free_blocks[exponent].take()) {
+            ::operator delete(block);
+            released += size_t{1} << exponent;
+        }
+    kept_bytes -= released;
+    return released;
 }
 
 } // namespace base

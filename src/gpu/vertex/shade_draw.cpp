@@ -44,14 +44,16 @@ auto run_vertex_stage(const ShaderUnit& unit, size_t count, Records records, Con
     base::FrameVector<decltype(convert(OutputRecord{}))> results(count);
     const ShaderStage stage(unit);
     const size_t chunk_size = vertices_per_chunk(count);
-    base::WorkPool::shared().parallel_for((count + chunk_size - 1) / chunk_size, [&](size_t chunk) {
+    const auto run_chunk = [&](size_t chunk) {
         const size_t first = chunk * chunk_size;
         auto next = results.begin() + first;
         const auto& inputs = records(first, std::min(chunk_size, count - first));
         stage.shade_vertices(inputs, [&](std::span<const OutputRecord> outputs) {
             next = std::transform(outputs.begin(), outputs.end(), next, convert);
         });
-    });
+    };
+    // By reference, or each small draw would pay for a copy.
+    base::WorkPool::shared().parallel_for((count + chunk_size - 1) / chunk_size, std::cref(run_chunk));
     return results;
 }
 
