@@ -1,7 +1,7 @@
-// Vectors for what every frame fills and frees again, such as its vertices. Large blocks go back to the
-// system as soon as they are free, on Windows always, and every page of the next one is paid for anew, which
-// can take many times as long as the work on it. These vectors leave their memory to the next of them. Any
-// thread.
+// Vectors for what every frame fills and frees again, such as its vertices. The C library gives large blocks
+// back to the system as soon as they are free, on Windows always, and every page of the next one is paid for
+// anew, which can take many times as long as the work on it. On Windows threads also queue for small ones.
+// These vectors leave their memory to the next of them. Any thread.
 #pragma once
 
 #include <vector>

@@ -76,10 +76,10 @@ base::Result<SoundStream> SoundStream::open(SoundCallbacks callbacks) {
     const auto answers_within = [&](std::chrono::seconds patience) {
         return started.wait_for(patience) == std::future_status::ready;
     };
-    if (!answers_within(std::chrono::seconds{1})) {
-        sound_server_is_stuck = true;
-        if (answers_within({})) sound_server_is_stuck = false;
-    } else {
+    if (!answers_within(std::chrono::seconds{1})) sound_server_is_stuck = true;
+    // It may have answered at that very moment.
+    if (answers_within({})) {
+        sound_server_is_stuck = false;
         TRY(started.get());
     }
     SoundStream stream;
