@@ -1,0 +1,23 @@
+#!/usr/bin/env bash
+# cached.sh COMMAND...: compiles through ccache, so that one clone's objects serve every other clone.
+# ccache reads a source before the compiler does. What an edit in between gave would be filed under the old text, so the
+# compiler too is started through this script, which then reports a failure: ccache files nothing, and the source is
+# compiled once more without it. For headers ccache sees to that itself, unless its sloppiness forbids it.
+edited=75
+if [ -z "${compiling_since-}" ]; then
+    root=$(dirname "${0%/*}")
+    # Objects from before the namespace may not be what their sources say.
+    export CCACHE_NAMESPACE=morvek CCACHE_BASEDIR=$root CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1 \
+        CCACHE_SLOPPINESS=pch_defines,time_macros
+    compiling_since=$EPOCHREALTIME CCACHE_PREFIX=$0 ccache "$@"
+    status=$?
+    [ $status = $edited ] || exit $status
+    exec "$@"
+fi
+
+"$@" || exit
+while [ $# -gt 0 ] && [ "$1" != -c ]; do shift; done
+[ $# -gt 0 ] || exit 0
+# A file's time can lie some milliseconds behind the clock.
+changed=$(stat -c %.6Z "$2")
+[ $((${changed/./} + 10000)) -lt ${compiling_since/./} ] || exit $edited
