@@ -94,4 +94,8 @@ std::span<const std::string> fatal_errors(const System& system) {
     return system.diagnostics.fatal_errors;
 }
 
+std::vector<std::string> take_player_messages(System& system) {
+    return std::exchange(system.diagnostics.untold, {});
+}
+
 } // namespace core

@@ -7,6 +7,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "core/boot_config.h"
 #include "core/pad_input.h"
@@ -71,5 +72,7 @@ bool runs_outdated_code(const System& system);
 u64 elapsed_cycles(const System& system);
 /// What the title, or the console, reported as fatal.
 std::span<const std::string> fatal_errors(const System& system);
+/// What the console wants the player to know since the last call, such as a save that cannot be written.
+std::vector<std::string> take_player_messages(System& system);
 
 } // namespace core

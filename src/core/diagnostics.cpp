@@ -52,6 +52,12 @@ void record_fatal_error(Diagnostics& diagnostics, std::string sentence) {
     if (errors.size() > max_fatal_errors) errors.erase(errors.begin(), errors.end() - max_fatal_errors);
 }
 
+void tell_player(Diagnostics& diagnostics, const std::string& text) {
+    if (!diagnostics.told.insert(text).second) return;
+    logger.warn("{}", text);
+    diagnostics.untold.push_back(text);
+}
+
 void report_unmapped_branch(System& system) {
     const u32 pc = system.cpu.r[cpu::reg_pc];
     const u32 lr = system.cpu.r[cpu::reg_lr];

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -32,6 +33,9 @@ struct Diagnostics {
     std::map<u32, u32> undefined_instructions;
     /// Sentences for the problem report, the oldest first; add them with `record_fatal_error`.
     std::vector<std::string> fatal_errors;
+    /// What the player should know and has not been shown yet, and all that was ever said; see `tell_player`.
+    std::vector<std::string> untold;
+    std::set<std::string> told;
     Profile profile;
 };
 
@@ -48,6 +52,9 @@ void sample_step(System& system, u32 address);
 
 /// Only the last 256 are kept.
 void record_fatal_error(Diagnostics& diagnostics, std::string sentence);
+
+/// Shows the player a message while the title goes on, and logs it. Each text counts once in a run.
+void tell_player(Diagnostics& diagnostics, const std::string& text);
 
 /// These two log at length, but only the first time for an address.
 void report_unmapped_branch(System& system);

@@ -86,6 +86,7 @@ void emulate_frame(App& app, core::PadInput input) {
     if (!lacked_renderer && lacks_renderer(system)) app.ui.message = lost_renderer_notice;
     if (base::take_lost_page() && !std::exchange(game.image_loss_told, true))
         app.ui.message = lost_image_notice;
+    for (const std::string& message : take_player_messages(system)) app.ui.add_message(message);
     if (hooked) show_frame_to_hooks(app, system);
     ++game.fps_frames;
     game.fps = take_rate(game.fps_frames, game.fps_since, app.clock.now()).value_or(game.fps);
