@@ -84,7 +84,7 @@ void end_of_frame(System& system) {
     finish_gsp_frame(system);
     if (system.gpu.frame_interpolator) schedule_inbetween(system);
     signal_gsp_interrupt(system, GspInterrupt::top_vblank);
-    signal_gsp_interrupt(system, GspInterrupt::bottom_vblank);
+    expect_bottom_vblank(system);
 }
 
 } // namespace core

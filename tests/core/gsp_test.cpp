@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 
+#include "core/state/save_state.h"
 #include "support/bare_console.h"
 #include "support/command_list_builder.h"
 #include "support/log_capture.h"
@@ -39,7 +40,18 @@ struct Gsp : BareConsole {
         bus_write32(memory, top_info, 0xFFFF0100 | index);
     }
 
+    /// Lets the time pass until nothing more is to come.
     Words take_interrupts() {
+        while (const auto next = kernel.next_deadline()) run_until(*next);
+        return take_those_that_came();
+    }
+
+    void run_until(u64 cycle) {
+        cpu.cycles = std::max(cpu.cycles, cycle);
+        reschedule(system);
+    }
+
+    Words take_those_that_came() {
         Words ids;
         const u32 first = bus_read8(memory, page), count = bus_read8(memory, page + 1);
         for (u32 i = 0; i < count; ++i) ids.push_back(bus_read8(memory, page + 12 + (first + i) % 52));
@@ -197,6 +209,46 @@ TEST_CASE_FIXTURE(Gsp, "a full interrupt queue loses the next one and says so") 
     CHECK(!signaled());
 }
 
+TEST_CASE_FIXTURE(Gsp, "work is reported one by one, 50 microseconds apart, to a title that could note it") {
+    constexpr u64 turn = 13'405;
+    const auto reports_until = [&](u64 end) {
+        std::vector<u64> times;
+        for (auto next = kernel.next_deadline(); next && *next < end; next = kernel.next_deadline()) {
+            run_until(*next);
+            if (!take_those_that_came().empty()) times.push_back(*next);
+        }
+        return times;
+    };
+    for (u32 i = 0; i < 3; ++i) enqueue({0});
+    trigger();
+    CHECK(reports_until(end_of_time) == std::vector{turn, 2 * turn, 3 * turn});
+
+    // A more urgent thread runs in the caller's place for a while.
+    enqueue({0});
+    trigger();
+    kernel.create_thread(memory, {.entry = scratch, .priority = 0});
+    reschedule(system);
+    CHECK(reports_until(10 * turn).empty());
+    kernel.sleep(end_of_time, cpu.cycles);
+    const u64 back = cpu.cycles;
+    reschedule(system);
+    const auto times = reports_until(end_of_time);
+    REQUIRE(times.size() == 1);
+    CHECK(times[0] - back > 2'681);
+    CHECK(times[0] - back < turn);
+}
+
+TEST_CASE_FIXTURE(Gsp, "work at the very end of a frame is reported in the next, also after a load") {
+    cpu.cycles = frame_cycles - 10;
+    enqueue({0});
+    trigger();
+    end_of_frame(system);
+    CHECK(take_those_that_came() == Words{2});
+
+    REQUIRE(load_state(system, *save_state(system, StateRegions::compressed)));
+    CHECK(take_interrupts() == Words{6, 3});
+}
+
 TEST_CASE_FIXTURE(Gsp, "a second swap in one frame holds the queue until the first is shown") {
     post_top_framebuffer(0, vram);
     for (u32 round = 0; round < 2; ++round) {
@@ -212,7 +264,7 @@ TEST_CASE_FIXTURE(Gsp, "a second swap in one frame holds the queue until the fir
     CHECK(system.gpu.screens[0].shown_left() == 0);
 
     end_of_frame(system);
-    CHECK(take_interrupts() == Words{6, 2, 3});
+    CHECK(take_interrupts() == Words{2, 6, 3});
     CHECK(std::bit_cast<std::array<u32, 7>>(system.gpu.screens[0]) ==
           std::array<u32, 7>{0, 0, vram_base + 0x100, vram_base + 0x108, 720, 0x41, 1});
     CHECK(bus_read32(memory, top_info) == 1);

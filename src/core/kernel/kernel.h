@@ -82,6 +82,9 @@ struct Kernel {
     std::optional<ObjectId> process_object;
     /// What the scheduler checks for expiry. May name freed objects until the end of the frame.
     std::vector<ObjectId> timers;
+    /// When a service has something to do, whatever the threads wait for: the pass at that time sees to it.
+    /// Never saved: a load sets it again.
+    u64 alarm = end_of_time;
     /// The last place in line that a thread got. Never saved: `settle` finds it.
     u64 last_place = 0;
     /// A cache, never saved. Whoever changes a thread's state, wait or priority, a mutex's owner or a timer's
@@ -189,7 +192,11 @@ struct Kernel {
     void rebuild_timer_list();
     const ThreadOutlook& outlook() const { return known_outlook ? *known_outlook : scan_threads(); }
     const ThreadOutlook& scan_threads() const;
-    /// The first cycle at which a blocked thread may wake by itself.
+    void set_alarm(u64 time) {
+        alarm = time;
+        known_outlook.reset();
+    }
+    /// The first cycle at which a blocked thread may wake by itself, or the alarm goes off.
     std::optional<u64> next_deadline() const { return outlook().next_deadline; }
     /// The first cycle at which a timer fires, whether or not a thread waits for it.
     std::optional<u64> next_timer_deadline() const;

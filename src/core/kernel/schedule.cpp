@@ -140,6 +140,7 @@ bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
 
 void reschedule(System& system) {
     Kernel& kernel = system.kernel;
+    if (system.cpu.cycles >= kernel.alarm) signal_due_gsp_interrupts(system);
     if (kernel.schedule(system.cpu, system.cpu.cycles)) reset_idle_watch(system, system.cpu.cycles);
     kernel.reschedule_requested = false;
     if (ThreadRecord* thread = kernel.current_thread()) complete_wait(*thread, system.cpu);

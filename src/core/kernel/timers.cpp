@@ -72,6 +72,7 @@ std::optional<u64> Kernel::next_timer_deadline() const {
 
 const ThreadOutlook& Kernel::scan_threads() const {
     ThreadOutlook& found = known_outlook.emplace();
+    if (alarm != end_of_time) found.next_deadline = alarm;
     bool mutex_awaited = false;
     for (const ThreadRecord& thread : threads) {
         thread.urgency = thread.priority;

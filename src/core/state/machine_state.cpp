@@ -33,6 +33,7 @@ void restore_parts(System& system, ConsoleParts& parts) {
     system.cpu.branched = false;
     system.kernel.rebuild_timer_list();
     system.kernel.settle();
+    expect_bottom_vblank(system);
 }
 
 /// The state has its modules at other addresses, and may have code that a cheat has changed or put back.

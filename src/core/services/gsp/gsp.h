@@ -1,13 +1,13 @@
 // gsp::Gpu, the title's only door to the GPU. It answers requests, and owns a page shared with the title
 // through which commands, framebuffer changes and interrupts are queued. On the emulation thread: a command
-// is complete, and its interrupt queued, before the reply is written.
+// is complete before the reply is written, but reported later, as titles expect the GPU to take its time.
 #pragma once
 
 #include <array>
 #include <optional>
 #include <vector>
 
-#include "base/types.h"
+#include "core/guest_time.h"
 
 namespace core {
 
@@ -43,7 +43,8 @@ struct GspState {
     u32 thread_slot = 0;
     bool rights_held = false;
 
-    /// Only carried from a loaded state to a saved one.
+    /// Work that is done and yet to be reported, in a list that saved states have always had: the command is
+    /// the interrupt, the parameters say when.
     std::vector<GxCommand> gx_commands;
 
     /// The first change seen for each screen in this frame. A second, different one holds the command queue
@@ -51,12 +52,26 @@ struct GspState {
     std::optional<PostedSwap> top_swap_seen;
     std::optional<PostedSwap> bottom_swap_seen;
     bool queue_deferred = false;
+
+    /// Never saved: at the end of a frame, where states are saved, it is always to come.
+    u64 bottom_vblank_due = end_of_time;
 };
 
 bool gsp_gpu_handler(System&, CommandBuffer, u32 header);
 
 /// Queues the interrupt in the shared page and signals the title's event.
 void signal_gsp_interrupt(System&, GspInterrupt);
+
+/// Does so some 50 microseconds later, and one piece of work after the other. Titles count on hearing of it
+/// only after their request has returned, when they have noted that the GPU is at work.
+void report_gpu_work(System&, GspInterrupt);
+
+/// At the end of a frame, and after loading a state: the bottom screen's vertical blank comes a tenth of a
+/// millisecond after the top one's, so a title can wait for one and then for the other.
+void expect_bottom_vblank(System&);
+
+/// Signals what has come due. The scheduling pass calls it at the kernel's alarm.
+void signal_due_gsp_interrupts(System&);
 
 /// A title that registers its event never takes the interrupts from before; enough of them would fill the
 /// queue, and a full queue signals nobody.

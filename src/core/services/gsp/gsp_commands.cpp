@@ -23,7 +23,7 @@ void fill_buffer(System& system, gpu::GpuMemoryView& view, const Fill& fill, Gsp
     // The end may lie just past its memory, where it would not convert.
     const u32 start = view.to_physical(fill.start);
     memory_fill(system.gpu, view, start, start + (fill.end - fill.start), fill.value, width);
-    signal_gsp_interrupt(system, done);
+    report_gpu_work(system, done);
 }
 
 } // namespace
@@ -36,19 +36,19 @@ void run_gx_command(System& system, const GxCommand& command) {
     switch (static_cast<GxCommandId>(command.command)) {
     case GxCommandId::dma:
         dma_copy(gpu, view, p[0], p[1], p[2]);
-        return signal_gsp_interrupt(system, GspInterrupt::dma);
+        return report_gpu_work(system, GspInterrupt::dma);
     case GxCommandId::command_list:
         process_command_list(gpu, view, view.to_physical(p[0] & ~7u), p[1] & ~3u);
-        return signal_gsp_interrupt(system, GspInterrupt::command_list);
+        return report_gpu_work(system, GspInterrupt::command_list);
     case GxCommandId::memory_fill:
         fill_buffer(system, view, {p[0], p[1], p[2], bits(p[6], 0, 16)}, GspInterrupt::fill0);
         return fill_buffer(system, view, {p[3], p[4], p[5], bits(p[6], 16, 16)}, GspInterrupt::fill1);
     case GxCommandId::display_transfer:
         display_transfer(gpu, view, view.to_physical(p[0]), view.to_physical(p[1]), p[2], p[3], p[4]);
-        return signal_gsp_interrupt(system, GspInterrupt::transfer);
+        return report_gpu_work(system, GspInterrupt::transfer);
     case GxCommandId::texture_copy:
         texture_copy(gpu, view, view.to_physical(p[0]), view.to_physical(p[1]), p[2], p[3], p[4]);
-        return signal_gsp_interrupt(system, GspInterrupt::transfer);
+        return report_gpu_work(system, GspInterrupt::transfer);
     case GxCommandId::flush_cache: return;
     }
     gsp_log.warn("unknown GX command 0x{:02X}", command.command);

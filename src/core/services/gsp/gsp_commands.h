@@ -1,5 +1,5 @@
 // The work that a title can ask of the GPU, by a request or through its queue alike. Addresses are the
-// title's own; each command raises its interrupt when it is done.
+// title's own; each command is done at once and reported later.
 #pragma once
 
 #include "base/log/log.h"

@@ -1,4 +1,7 @@
 // What goes out through the page that gsp::Gpu shares with the title: a queue of interrupts for each slot.
+#include <algorithm>
+#include <utility>
+
 #include "core/kernel/shared_block.h"
 #include "core/services/gsp/gsp.h"
 
@@ -15,6 +18,60 @@ enum : u32 { oldest = 0, count = 1, missed = 2, ring = 12 };
 
 constexpr u32 capacity = queue_size - ring;
 
+/// The GPU takes 40 microseconds for each piece of work, a little longer than a request takes to return. The
+/// title then has another ten to note that the GPU is at work.
+constexpr u64 work_cycles = cycles_per_second / 25'000;
+constexpr u64 head_start = cycles_per_second / 100'000;
+/// Two milliseconds: whoever keeps the caller from running may itself be waiting for the GPU.
+constexpr u32 max_looks = 200;
+
+constexpr u64 bottom_screen_lag = cycles_per_second / 10'000;
+
+/// The parameters of a command that is yet to be reported.
+enum : u32 { due_low, due_high, caller, looks, caller_ran };
+
+u64 due_time(const GxCommand& report) {
+    return u64{report.params[due_high]} << 32 | report.params[due_low];
+}
+
+void set_due_time(GxCommand& report, u64 time) {
+    report.params[due_low] = static_cast<u32>(time);
+    report.params[due_high] = static_cast<u32>(time >> 32);
+}
+
+/// The title's processors take turns here, so the thread that asked for the work may have been kept from
+/// going on. It has when it waits for something, or still runs after its head start.
+bool caller_went_on(const Kernel& kernel, GxCommand& report) {
+    const ThreadSlot slot = report.params[caller];
+    const ThreadState state = slot < kernel.threads.size() ? kernel.threads[slot].state : ThreadState::exited;
+    const bool runs = state == ThreadState::running;
+    const bool ran = std::exchange(report.params[caller_ran], runs) != 0;
+    const bool was_kept = state == ThreadState::ready || (runs && !ran);
+    return !was_kept || ++report.params[looks] > max_looks;
+}
+
+void report_finished_work(System& system) {
+    auto& reports = system.gsp.gx_commands;
+    const u64 now = system.cpu.cycles;
+    if (reports.empty() || due_time(reports.front()) > now) return;
+    if (!caller_went_on(system.kernel, reports.front()))
+        return set_due_time(reports.front(), now + head_start);
+
+    // One at a time, unless more are waiting than the title's queue can hold.
+    const auto reported = reports.begin() + (std::max<size_t>(reports.size(), capacity + 1) - capacity);
+    for (auto each = reports.begin(); each != reported; ++each)
+        signal_gsp_interrupt(system, static_cast<GspInterrupt>(each->command));
+    reports.erase(reports.begin(), reported);
+    if (!reports.empty())
+        set_due_time(reports.front(), std::max(due_time(reports.front()), now + work_cycles));
+}
+
+void set_gsp_alarm(System& system) {
+    const GspState& gsp = system.gsp;
+    const u64 report = gsp.gx_commands.empty() ? end_of_time : due_time(gsp.gx_commands.front());
+    system.kernel.set_alarm(std::min(report, gsp.bottom_vblank_due));
+}
+
 } // namespace
 
 void signal_gsp_interrupt(System& system, GspInterrupt interrupt) {
@@ -29,10 +86,37 @@ void signal_gsp_interrupt(System& system, GspInterrupt interrupt) {
     if (system.gsp.relay_event) system.kernel.signal_event(*system.gsp.relay_event);
 }
 
+void report_gpu_work(System& system, GspInterrupt interrupt) {
+    if (system.gsp.shared_memory_address == 0) return;
+    GxCommand report{static_cast<u8>(interrupt)};
+    set_due_time(report, system.cpu.cycles + work_cycles);
+    report.params[caller] = system.kernel.current.value_or(~0u);
+    system.gsp.gx_commands.push_back(report);
+    set_gsp_alarm(system);
+}
+
+void expect_bottom_vblank(System& system) {
+    if (system.gsp.shared_memory_address == 0) return;
+    system.gsp.bottom_vblank_due = system.cpu.cycles + bottom_screen_lag;
+    set_gsp_alarm(system);
+}
+
+void signal_due_gsp_interrupts(System& system) {
+    // A loop that waits for the page to change may be under watch.
+    drop_idle_snapshot(system);
+    if (system.cpu.cycles >= system.gsp.bottom_vblank_due) {
+        system.gsp.bottom_vblank_due = end_of_time;
+        signal_gsp_interrupt(system, GspInterrupt::bottom_vblank);
+    }
+    report_finished_work(system);
+    set_gsp_alarm(system);
+}
+
 void drop_gsp_interrupts(System& system) {
     const auto* page = system.kernel.objects.get<SharedMemory>(system.gsp.shared_memory.value());
     const std::array<u8, ring> empty{};
     if (page) write_block(system.memory, *page, queue_size * system.gsp.thread_slot, empty);
+    system.gsp.gx_commands.clear();
 }
 
 } // namespace core

@@ -130,7 +130,7 @@ template <class A, Like<ThreadRecord> T> void fields(A& a, T& thread) {
 template <class A, Like<Kernel> T> void fields(A& a, T& kernel) {
     auto& [objects, handles, threads, current, next_tls_slot, free_tls, next_thread_id, process_id,
            program_id, application_region, heap_end, linear_end, linear_base, blocks_from_application_region,
-           reschedule_requested, idle, rotation_toggle, thread_objects, process_object, timers,
+           reschedule_requested, idle, rotation_toggle, thread_objects, process_object, timers, unsaved_alarm,
            unsaved_last_place, unsaved_known_outlook] = kernel;
     fields(a, objects);
     fields(a, handles);

@@ -81,7 +81,7 @@ template <class A, Like<PostedSwap> T> void fields(A& a, T& swap) {
 
 template <class A, Like<GspState> T> void fields(A& a, T& gsp) {
     auto& [shared_memory, shared_memory_address, relay_event, thread_slot, rights_held, gx_commands,
-           top_swap_seen, bottom_swap_seen, queue_deferred] = gsp;
+           top_swap_seen, bottom_swap_seen, queue_deferred, unsaved_bottom_vblank_due] = gsp;
     a.opt(shared_memory, base::as::u32);
     a.u32(shared_memory_address);
     // Twice: the first place is for the title's handle to it, which nobody needs any more.
