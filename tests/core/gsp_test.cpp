@@ -269,10 +269,13 @@ TEST_CASE_FIXTURE(Gsp, "a second swap in one frame holds the queue until the fir
           std::array<u32, 7>{0, 0, vram_base + 0x100, vram_base + 0x108, 720, 0x41, 1});
     CHECK(bus_read32(memory, top_info) == 1);
 
-    post_top_framebuffer(0, vram);
-    enqueue({0});
-    trigger();
-    CHECK(take_interrupts() == Words{6});
+    // What is shown already, and then the same picture twice.
+    for (const u32 offset : {0x100, 0, 0}) {
+        post_top_framebuffer(offset == 0, vram + offset);
+        enqueue({0});
+        trigger();
+        CHECK(take_interrupts() == Words{6});
+    }
 }
 
 TEST_CASE_FIXTURE(Gsp, "a command that queues itself again does not hang the console") {

@@ -55,13 +55,17 @@ std::optional<PostedEntry> posted_entry(System& system, u32 screen) {
     return PostedEntry{index, info + 4 + framebuffer_entry::size * index};
 }
 
+/// Titles may post the picture that is there already, as when one call always posts both screens.
 void note_posted_swap(System& system, u32 screen, std::optional<PostedSwap>& seen) {
     const auto entry = posted_entry(system, screen);
     if (!entry) return;
     const PostedSwap swap{entry->index, read_word(system.memory, entry->address, framebuffer_entry::left)};
+    const gpu::GpuMemoryView view = gpu_view(system);
+    const u32 latest = seen ? view.to_physical(seen->left_address) : system.gpu.screens[screen].shown_left();
+    if (view.to_physical(swap.left_address) == latest) return;
     if (!seen)
         seen = swap;
-    else if (*seen != swap)
+    else
         system.gsp.queue_deferred = true;
 }
 
