@@ -249,6 +249,20 @@ TEST_CASE_FIXTURE(Gsp, "work at the very end of a frame is reported in the next,
     CHECK(take_interrupts() == Words{6, 3});
 }
 
+TEST_CASE_FIXTURE(Gsp, "what the service writes to the page ends a title's exclusive access") {
+    const auto ends_access = [&](auto action) {
+        cpu.exclusive = page;
+        action();
+        return !cpu.exclusive;
+    };
+    CHECK(ends_access([&] { signal_gsp_interrupt(system, GspInterrupt::top_vblank); }));
+    enqueue({5});
+    CHECK(ends_access([&] { run_gx_command_queue(system); }));
+    post_top_framebuffer(0, vram);
+    CHECK(ends_access([&] { apply_framebuffer_info(system); }));
+    CHECK_FALSE(ends_access([&] { apply_framebuffer_info(system); }));
+}
+
 TEST_CASE_FIXTURE(Gsp, "a second swap in one frame holds the queue until the first is shown") {
     post_top_framebuffer(0, vram);
     for (u32 round = 0; round < 2; ++round) {

@@ -1,6 +1,7 @@
 // gsp::Gpu, the title's only door to the GPU. It answers requests, and owns a page shared with the title
 // through which commands, framebuffer changes and interrupts are queued. On the emulation thread: a command
 // is complete before the reply is written, but reported later, as titles expect the GPU to take its time.
+// Titles change the page with exclusive accesses, which end whenever the service writes there.
 #pragma once
 
 #include <array>

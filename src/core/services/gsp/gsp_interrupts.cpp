@@ -79,6 +79,7 @@ void signal_gsp_interrupt(System& system, GspInterrupt interrupt) {
     memory::Memory& memory = system.memory;
     const u32 queue = system.gsp.shared_memory_address + queue_size * system.gsp.thread_slot;
     const u8 first = bus_read8(memory, queue + oldest), pending = bus_read8(memory, queue + count);
+    system.cpu.exclusive.reset();
     if (pending >= capacity) return bus_write8(memory, queue + missed, 1);
 
     bus_write8(memory, queue + ring + (first + pending) % capacity, static_cast<u8>(interrupt));

@@ -69,8 +69,9 @@ void note_posted_swap(System& system, u32 screen, std::optional<PostedSwap>& see
         system.gsp.queue_deferred = true;
 }
 
-std::optional<GxCommand> take_command(memory::Memory& memory, u32 queue) {
+std::optional<GxCommand> take_command(System& system, u32 queue) {
     using namespace command_queue;
+    memory::Memory& memory = system.memory;
     const u32 header = bus_read32(memory, queue);
     const u32 index = bits(header, 0, 8), count = bits(header, 8, 8);
     if (count == 0) return std::nullopt;
@@ -78,6 +79,7 @@ std::optional<GxCommand> take_command(memory::Memory& memory, u32 queue) {
     const u32 address = queue + ring + command_size * (index % capacity);
     GxCommand command{static_cast<u8>(read_word(memory, address, 0))};
     for (u32 i = 0; i < command.params.size(); ++i) command.params[i] = read_word(memory, address, 1 + i);
+    system.cpu.exclusive.reset();
     bus_write32(memory, queue, (index + 1) % capacity | (count - 1) << 8);
     return command;
 }
@@ -87,7 +89,7 @@ std::optional<GxCommand> take_command(memory::Memory& memory, u32 queue) {
 void run_gx_command_queue(System& system) {
     if (system.gsp.shared_memory_address == 0) return;
     for (u32 done = 0; done < command_queue::max_run_length; ++done) {
-        const auto command = take_command(system.memory, command_queue_address(system.gsp));
+        const auto command = take_command(system, command_queue_address(system.gsp));
         if (!command) return;
         gsp_log.trace("gx command 0x{:02X}: [{:08X}]", command->command, fmt::join(command->params, ", "));
         run_gx_command(system, *command);
@@ -112,6 +114,7 @@ void apply_framebuffer_info(System& system) {
         const auto word = [&](u32 index) { return read_word(system.memory, entry->address, index); };
         set_framebuffer(system.gpu, screen, entry->index, view.to_physical(word(left)),
                         view.to_physical(word(right)), word(stride), word(format));
+        system.cpu.exclusive.reset();
         bus_write32(system.memory, framebuffer_info_address(system.gsp, screen), entry->index);
     }
 }
