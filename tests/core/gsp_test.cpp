@@ -209,6 +209,18 @@ TEST_CASE_FIXTURE(Gsp, "a full interrupt queue loses the next one and says so") 
     CHECK(!signaled());
 }
 
+TEST_CASE_FIXTURE(Gsp, "a title that has not looked for long still hears of the GPU's work") {
+    for (u32 frame = 0; frame < 40; ++frame) {
+        end_of_frame(system);
+        run_until(cpu.cycles + frame_cycles);
+    }
+    enqueue({0});
+    trigger();
+    const Words interrupts = take_interrupts();
+    CHECK(interrupts.size() == 33);
+    CHECK(interrupts.back() == 6);
+}
+
 TEST_CASE_FIXTURE(Gsp, "work is reported one by one, 50 microseconds apart, to a title that could note it") {
     constexpr u64 turn = 13'405;
     const auto reports_until = [&](u64 end) {

@@ -18,6 +18,9 @@ enum : u32 { oldest = 0, count = 1, missed = 2, ring = 12 };
 
 constexpr u32 capacity = queue_size - ring;
 
+/// The rest is the GPU's: a title that computes for long, and then draws, must still hear of its work.
+constexpr u32 most_with_blanks = 32;
+
 /// The GPU takes 40 microseconds for each piece of work, a little longer than a request takes to return. The
 /// title then has another ten to note that the GPU is at work.
 constexpr u64 work_cycles = cycles_per_second / 25'000;
@@ -79,6 +82,8 @@ void signal_gsp_interrupt(System& system, GspInterrupt interrupt) {
     memory::Memory& memory = system.memory;
     const u32 queue = system.gsp.shared_memory_address + queue_size * system.gsp.thread_slot;
     const u8 first = bus_read8(memory, queue + oldest), pending = bus_read8(memory, queue + count);
+    const bool blank = interrupt == GspInterrupt::top_vblank || interrupt == GspInterrupt::bottom_vblank;
+    if (blank && pending >= most_with_blanks) return;
     system.cpu.exclusive.reset();
     if (pending >= capacity) return bus_write8(memory, queue + missed, 1);
 
