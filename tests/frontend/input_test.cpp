@@ -161,7 +161,7 @@ TEST_CASE_FIXTURE(Playing, "the left button touches the bottom screen wherever t
     CHECK(touch_point_at({0, 0}, {0, 0, 240, 320}, Orientation::east).y == 239);
 }
 
-TEST_CASE_FIXTURE(Playing, "a press and its release between two frames last for one frame") {
+TEST_CASE_FIXTURE(Playing, "a press and its release between two frames last for three frames") {
     open_window({400, 480});
     boot("marks");
     for (const bool pressed : {true, false}) {
@@ -170,11 +170,47 @@ TEST_CASE_FIXTURE(Playing, "a press and its release between two frames last for 
         on_window_event(app, CursorMoved{pressed ? 50.0f : 90.0f, 260});
         on_window_event(app, MouseButtonEvent{MouseButton::left, pressed});
     }
-    run_frames(1);
-    CHECK(system().hid.input ==
-          PadInput{.buttons = 1, .circle_x = -1, .touching = 1, .touch_x = 10, .touch_y = 20});
+    for (int frame = 0; frame < 3; ++frame) {
+        run_frames(1);
+        CHECK(system().hid.input ==
+              PadInput{.buttons = 1, .circle_x = -1, .touching = 1, .touch_x = 10, .touch_y = 20});
+    }
     run_frames(1);
     CHECK(system().hid.input == PadInput{.touch_x = 50, .touch_y = 20});
+}
+
+TEST_CASE("a title sees every short press, however rarely it looks, and never two as one") {
+    struct Row {
+        int pause, frames_in_a_look;
+    };
+    for (const auto& [pause, frames_in_a_look] : {Row{6, 3}, Row{7, 3}, Row{4, 2}, Row{2, 1}, Row{1, 1}}) {
+        INFO(fmt::format("{} frames between taps, a look every {} frames", pause, frames_in_a_look));
+        LastingPresses presses;
+        int seen = 0;
+        bool was_down = false;
+        for (int frame = 0; frame < 50 * (1 + pause) + 3; ++frame) {
+            const bool tapped = frame % (1 + pause) == 0 && frame < 50 * (1 + pause);
+            const PadInput shown = with_lasting_presses(presses, {.buttons = tapped ? button::a : 0});
+            if (frame % frames_in_a_look != 0) continue;
+            const bool is_down = shown.buttons == button::a;
+            seen += is_down && !was_down;
+            was_down = is_down;
+        }
+        CHECK(seen == 50);
+    }
+}
+
+TEST_CASE("a short press lasts beside the others, but not against the other side of the directional pad") {
+    LastingPresses presses;
+    const auto shown = [&](u32 buttons) {
+        return with_lasting_presses(presses, {.buttons = buttons}).buttons;
+    };
+    CHECK(shown(button::left | button::x) == (button::left | button::x));
+    CHECK(shown(button::up) == (button::left | button::up | button::x));
+    CHECK(shown(button::right) == (button::right | button::up | button::x));
+    CHECK(shown(button::right) == (button::right | button::up));
+    CHECK(shown(0) == button::right);
+    CHECK(shown(0) == 0);
 }
 
 TEST_CASE("a drag tilts by a hundredth of a radian for each point, up to a quarter turn") {

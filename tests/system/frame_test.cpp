@@ -195,7 +195,7 @@ TEST_CASE_FIXTURE(Playing, "a gamepad plays from when it is plugged in until it 
     std::optional<VirtualGamepad> gamepad(std::in_place, "Test pad");
     const auto set = [&](auto control, auto value) {
         gamepad->set(control, value);
-        run_frames(2);
+        run_frames(3);
     };
     run_frames(1);
     set(VirtualGamepad::east, true);

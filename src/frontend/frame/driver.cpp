@@ -36,6 +36,7 @@ void update_fast_forward(App& app, bool runs) {
 
 void stand_still(App& app) {
     app.held.keyboard_pad.fresh = {};
+    app.held.lasting_presses = {};
     if (app.game) {
         // Time in which the title stands is no part of its frame rate.
         app.game->fps_frames = 0;
@@ -80,7 +81,7 @@ void advance_title(App& app) {
     const core::PadInput input = player_input(app);
     if (!hooks_supply_frame(app, input)) {
         if (hooks_hold_frame(app, input)) return;
-        emulate_frame(app, input);
+        emulate_frame(app, with_lasting_presses(app.held.lasting_presses, input));
         capture_state_for_peer(app);
     }
     app.held.keyboard_pad.fresh = {};

@@ -1,9 +1,10 @@
-// What the player holds on the keyboard and with the mouse, kept between the events that change it.
+// What the player holds, kept between the events that change it.
 #pragma once
 
 #include <atomic>
 #include <memory>
 
+#include "frontend/input/lasting_presses.h"
 #include "frontend/settings/bindings.h"
 
 namespace frontend {
@@ -41,6 +42,7 @@ struct CursorPoint {
 
 struct HeldInput {
     KeyboardPad keyboard_pad;
+    LastingPresses lasting_presses;
     CursorPoint cursor;
     /// The left button is down to touch the bottom screen.
     bool touch_button = false;

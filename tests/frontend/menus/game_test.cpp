@@ -177,7 +177,9 @@ TEST_CASE_FIXTURE(InGame, "cheats are typed, switched and read again, while the 
     set_mouse_button(true);
     CHECK(app.held.keyboard_pad.touching);
     set_mouse_button(false);
+    run_frames(2);
     press(Key::KeyX);
+    run_frames(2);
     CHECK(printed_text(system()).ends_with("buttons 1\nbuttons 0\n"));
 
     std::vector<CheatRow> rows(30, {"Same name", "Its notes"});

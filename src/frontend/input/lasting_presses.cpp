@@ -1,0 +1,57 @@
+#include "frontend/input/lasting_presses.h"
+
+#include <tuple>
+#include <utility>
+
+namespace frontend {
+
+namespace {
+
+using core::PadInput;
+
+/// Beyond the bits of the buttons.
+constexpr u32 stylus = 1 << 16;
+constexpr std::pair<u32, f32 PadInput::*> axes[] = {
+    {1 << 17, &PadInput::circle_x},
+    {1 << 18, &PadInput::circle_y},
+    {1 << 19, &PadInput::cstick_x},
+    {1 << 20, &PadInput::cstick_y},
+};
+
+u32 controls_in_use(const PadInput& input) {
+    u32 controls = input.buttons | (input.touching ? stylus : 0);
+    for (const auto& [control, axis] : axes)
+        if (input.*axis != 0) controls |= control;
+    return controls;
+}
+
+/// The console's directional pad cannot be pressed on two opposite sides.
+u32 opposite_directions(u32 buttons) {
+    using namespace core::button;
+    return (buttons & (right | up)) << 1 | (buttons & (left | down)) >> 1;
+}
+
+} // namespace
+
+PadInput with_lasting_presses(LastingPresses& presses, PadInput input) {
+    const u32 held = controls_in_use(input);
+    const u32 pressed = (held & ~presses.held) | presses.postponed;
+    const u32 postponed = pressed & presses.shown, begun = pressed & ~postponed;
+    const u32 lasting = (begun | presses.begun[0] | presses.begun[1]) & ~opposite_directions(held);
+    const u32 shown = (held | lasting) & ~postponed;
+
+    PadInput& latest = presses.latest;
+    if (input.touching) std::tie(latest.touch_x, latest.touch_y) = std::tie(input.touch_x, input.touch_y);
+    input.touching = (shown & stylus) != 0;
+    if (input.touching) std::tie(input.touch_x, input.touch_y) = std::tie(latest.touch_x, latest.touch_y);
+    for (const auto& [control, axis] : axes) {
+        if (input.*axis != 0) latest.*axis = input.*axis;
+        input.*axis = shown & control ? latest.*axis : 0;
+    }
+    input.buttons = shown & (stylus - 1);
+
+    presses = {held, shown, {begun, presses.begun[0]}, postponed, latest};
+    return input;
+}
+
+} // namespace frontend

@@ -1,0 +1,25 @@
+// Many titles look at the controls in every second or third frame only. A shorter press would often escape
+// them, on whatever device it was made.
+#pragma once
+
+#include <array>
+
+#include "core/pad_input.h"
+
+namespace frontend {
+
+/// What the title's last frames were shown. Each button, the stylus and each direction of a stick has a bit.
+struct LastingPresses {
+    u32 held = 0, shown = 0;
+    /// Presses that were shown from the last frame on, and from the one before.
+    std::array<u32, 2> begun{};
+    /// Presses that came while the one before was still being shown.
+    u32 postponed = 0;
+    /// Where the stylus and the sticks were when they were last in use.
+    core::PadInput latest;
+};
+
+/// The title's next frame: every press lasts for three frames at least, and two are never shown as one.
+core::PadInput with_lasting_presses(LastingPresses& presses, core::PadInput input);
+
+} // namespace frontend
