@@ -7,6 +7,7 @@
 #include "support/bare_console.h"
 #include "support/log_capture.h"
 #include "support/sandbox.h"
+#include "support/svc_numbers.h"
 
 using namespace core;
 
@@ -361,6 +362,20 @@ TEST_CASE("the C-stick's ring names the entry just written") {
     CHECK(console.read_words(0x10000000, 14) == Words{300000, 0, 0, 0, 1, 0, 0x08004000, 0x08004000, 0,
                                                       0xFF640000, 0x01000000, 0x01000000, 0x08004000, 94});
     CHECK(system.kernel.resolve<Event>(handles[4])->signaled);
+}
+
+TEST_CASE("a light push of the Circle Pad is a direction, from a reading of 41 on") {
+    BareConsole console;
+    const Words handles = console.request("hid:USER", {0x000A0000});
+    REQUIRE(console.svc(svc_number::map_memory_block, {handles[3], 0x10000000, 3, 3}) == 0);
+    for (const i32 reading : {40, 41}) {
+        const f32 part = reading / 156.0f;
+        console.system.hid.input = {.circle_x = part, .circle_y = -part};
+        hid_update_frame(console.system);
+        const u32 directions = reading == 41 ? 0x90000000 : 0;
+        CHECK(console.read_words(0x1000001C, 2) ==
+              Words{directions, static_cast<u32>(-reading) << 16 | static_cast<u32>(reading)});
+    }
 }
 
 TEST_CASE("the application manager lists add-on content") {

@@ -33,6 +33,8 @@ constexpr Section gyroscope_section = {3, 0x158, 0x170, 0x178, 32};
 /// ZL and ZR belong to the infrared services.
 constexpr u32 own_buttons = 0xF0000FFF;
 constexpr unsigned circle_direction_shift = 28;
+/// A reading of 41 is a direction, so a light push moves through menus.
+constexpr f32 circle_direction_part = 40.5f / stick_range;
 
 struct TouchEntry {
     u16 x, y;
@@ -55,8 +57,8 @@ void signal(System& system, HidEvent event) {
 void update_pad(System& system) {
     HidState& hid = system.hid;
     const PadInput& input = hid.input;
-    const u32 held = (input.buttons & own_buttons) | stick_directions(input.circle_x, input.circle_y)
-                                                         << circle_direction_shift;
+    const u32 directions = stick_directions(input.circle_x, input.circle_y, circle_direction_part);
+    const u32 held = (input.buttons & own_buttons) | directions << circle_direction_shift;
 
     // The pad moves in a round hole.
     const f32 x = std::clamp(input.circle_x, -1.0f, 1.0f), y = std::clamp(input.circle_y, -1.0f, 1.0f);

@@ -38,9 +38,9 @@ inline i16 round_to_i16(f32 value) {
 /// What a stick reads when it is pushed all the way.
 inline constexpr f32 stick_range = 156;
 
-/// Right, left, up and down in bits 0 to 3, for a stick pushed more than half-way.
-constexpr u32 stick_directions(f32 x, f32 y) {
-    return (x > 0.5f) << 0 | (x < -0.5f) << 1 | (y > 0.5f) << 2 | (y < -0.5f) << 3;
+/// Right, left, up and down in bits 0 to 3, for a stick pushed further than that part of its way.
+constexpr u32 stick_directions(f32 x, f32 y, f32 part) {
+    return (x > part) << 0 | (x < -part) << 1 | (y > part) << 2 | (y < -part) << 3;
 }
 
 struct ButtonEntry {

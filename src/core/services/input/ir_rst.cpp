@@ -73,7 +73,7 @@ void ir_rst_periodic(System& system) {
 
     const PadInput& input = system.hid.input;
     const u32 held = (input.buttons & (button::zl | button::zr)) |
-                     stick_directions(input.cstick_x, input.cstick_y) << stick_direction_shift;
+                     stick_directions(input.cstick_x, input.cstick_y, 0.5f) << stick_direction_shift;
     const ButtonEntry entry =
         next_button_entry(state.last_buttons, held, std::clamp(input.cstick_x, -1.0f, 1.0f),
                           std::clamp(input.cstick_y, -1.0f, 1.0f));
