@@ -120,8 +120,13 @@ TEST_CASE_FIXTURE(Loading, "a mod's code past the data lands in the BSS") {
     CHECK(log.has("0x1000 bytes of a mod's code reach past the BSS and are left out"));
 }
 
+TEST_CASE_FIXTURE(Loading, "data that counts the BSS as its own is there as far as the code goes") {
+    REQUIRE(map(0x3001) == "");
+    CHECK(word_at(0x300000) == 0x84);
+}
+
 TEST_CASE_FIXTURE(Loading, "a header that asks for too much fails with a sentence") {
-    CHECK(map(0x47FF) == "the code image is too small for the segments the exheader describes");
+    CHECK(map(0x2FFF) == "the code image is too small for the segments the exheader describes");
     game.exheader.data.pages = 0;
     CHECK(map(0x2010) == "");
     game.exheader.bss_size = 0xFFFFFFFF;

@@ -57,7 +57,11 @@ TEST_CASE("the executable and its module get their seeds") {
     const std::vector<u32> exports = seeds_of(image[0].module, StartKind::Export);
     REQUIRE(exports.size() == 2);
     CHECK(exports[0] % 2 == 1);
-    CHECK(seeds_of(image[0].module, StartKind::Pointer).size() >= 2);
+    const std::vector<u32> pointers = seeds_of(image[0].module, StartKind::Pointer);
+    CHECK(pointers.size() >= 2);
+    Bytes with_bss_in_data = variety("cxi");
+    ++with_bss_in_data[0x200 + 0x3A];
+    CHECK(seeds_of(load(with_bss_in_data)->at(0).module, StartKind::Pointer) == pointers);
 
     // The module points at its hidden function from its data and from its code.
     const GuestModule& plugin = image[1].module;

@@ -51,7 +51,8 @@ base::Result<void> map_segment(memory::Memory& memory, const fs::ExHeader& exhea
                                             {"a code segment", place.address, place.mapped_size(),
                                              segment.permissions, memory::MemoryState::Code});
     TRY(physical_address);
-    if (code.size() < segment.code_offset + place.size) return base::Error{code_too_small};
+    // Older packers count the BSS into the data's size, so the code may end before its last segment does.
+    if (code.size() < segment.code_offset) return base::Error{code_too_small};
     write_physical(memory, *physical_address, part_of(code, segment.code_offset, place.mapped_size()));
     loader_log.debug("mapped {} at 0x{:08X}, 0x{:X} bytes in 0x{:X}", segment.name, place.address, place.size,
                      place.mapped_size());

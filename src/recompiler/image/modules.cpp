@@ -62,11 +62,11 @@ struct CodeSegments {
     std::span<const u8> data;
 };
 
-/// Each segment starts on the page after the one before it. One that does not fit is empty.
+/// Each segment starts on the page after the one before it. The code may end before the last one does.
 CodeSegments split_segments(const ExHeaderInfo& exheader, std::span<const u8> code) {
     const auto cut = [&](u64 first_page, const CodeSegmentInfo& segment) {
-        return base::slice(code, first_page * segment_page_size, segment.size)
-            .value_or(std::span<const u8>{});
+        const auto rest = code.subspan(std::min<u64>(first_page * segment_page_size, code.size()));
+        return rest.first(std::min<u64>(segment.size, rest.size()));
     };
     return {.text = cut(0, exheader.text),
             .rodata = cut(exheader.text.pages, exheader.rodata),
