@@ -249,11 +249,17 @@ TEST_CASE_FIXTURE(Files, "an archive's id and the two paths choose a part of a t
         CHECK(log.count(each.warning) == (each.name.empty() ? 1 : 0));
     }
 
+    game.update->romfs.reset();
+    CHECK(name_of(self, {}, {5}) == "romfs:/");
+
     CHECK(open_archive(self) == Words{0x080C00C0, 0, 1, 0});
     CHECK(user({0x08040142, 0, 1, 0, 1, 0}) == Words{0x08040040, 0xE0C04702});
     CHECK(file_from(user({0x080201C2, 0, 1, 1, 1, 0})) == 0xC8A0445A);
     CHECK(write(file_from(user({0x080201C2, 0, 1, 0, 1, 0})), 4) == Words{0x08030082, 0, 0, 0x4A, buffer});
 }
+
+    game.update->romfs.reset();
+    CHECK(name_of(self, {}, {5}) == "romfs:/");
 
 TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium") {
     const auto image = std::make_shared<fs::RomImage>(std::vector<u8>(0x3000, 7));

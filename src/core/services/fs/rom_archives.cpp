@@ -91,7 +91,9 @@ std::optional<OpenFile> open_self_ncch(const LoadedTitle& title, const TitlePart
     case SelfNcchPath::code:
     case SelfNcchPath::exefs: return open_exefs_file(game, part.name);
     case SelfNcchPath::update_romfs:
-        return game.update ? open_romfs(*game.update, "patch:/") : open_romfs(game, "romfs:/");
+        // Many updates change only the code.
+        if (auto romfs = game.update ? open_romfs(*game.update, "patch:/") : std::nullopt) return romfs;
+        return open_romfs(game, "romfs:/");
     }
     fs_log.warn("fs: SelfNCCH path type {} is not implemented", static_cast<u32>(part.path));
     return std::nullopt;
