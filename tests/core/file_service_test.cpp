@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/environment.h"
 #include "base/files.h"
+#include "core/services/shared_font/glyphs.h"
 #include "support/bare_console.h"
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
@@ -258,8 +259,24 @@ TEST_CASE_FIXTURE(Files, "an archive's id and the two paths choose a part of a t
     CHECK(write(file_from(user({0x080201C2, 0, 1, 0, 1, 0})), 4) == Words{0x08030082, 0, 0, 0x4A, buffer});
 }
 
-    game.update->romfs.reset();
-    CHECK(name_of(self, {}, {5}) == "romfs:/");
+TEST_CASE_FIXTURE(Files, "the system's font is also a file, whose pointers count from its start") {
+    const auto font_file = [&] {
+        const u32 opened = open_content(ncch, {0x14002, 0x0004009B, 0}, {0, 0, 0});
+        const auto& archive = std::get<file_source::Owned>(system.fs.files.at(opened).source).bytes;
+        const std::string packed = files_in_level3(archive).at("cbf_std.bcfnt.lz");
+        std::string plain;
+        for (size_t at = 4; at < packed.size(); at += 9) plain += packed.substr(at + 1, 8);
+        CHECK(base::load<u32>(base::bytes_of(packed).data()) == (plain.size() << 8 | 0x11));
+        return plain;
+    };
+    const auto stand_in = font_file();
+    CHECK(stand_in.starts_with("CFNT"));
+
+    auto expected = build_cfnt_image(0 - 0x80, build_bitmap_font());
+    put_file(*this / "shared_font.bin", build_cfnt_image(0x12340000, build_bitmap_font()));
+    expected[0x83] = 'T';
+    CHECK(font_file() == base::text_of(expected).substr(0x80));
+}
 
 TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium") {
     const auto image = std::make_shared<fs::RomImage>(std::vector<u8>(0x3000, 7));

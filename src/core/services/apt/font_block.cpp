@@ -1,7 +1,6 @@
 #include "core/services/apt/font_block.h"
 
 #include "base/bytes.h"
-#include "base/files.h"
 #include "base/log/log.h"
 #include "core/kernel/page_pool.h"
 #include "core/services/shared_font/shared_font.h"
@@ -17,19 +16,10 @@ constexpr base::Log logger{"morvek_core::services::apt"};
 /// The block's first word.
 constexpr u32 status_loaded = 2;
 
-std::optional<std::vector<u8>> read_dump(const std::optional<std::filesystem::path>& data_dir) {
-    std::vector<std::filesystem::path> folders = {"."};
-    if (data_dir) folders.push_back(*data_dir);
-    for (const auto& folder : folders)
-        for (const char* name : {"sysdata/shared_font.bin", "shared_font.bin"})
-            if (auto bytes = base::read_file(folder / name)) return std::move(*bytes);
-    return std::nullopt;
-}
-
 } // namespace
 
 std::optional<MappedFont> map_shared_font(System& system) {
-    const auto dump = read_dump(system.config.data_dir);
+    const auto dump = read_font_dump(system.config.data_dir);
     if (dump && !holds_shared_font(*dump)) {
         logger.warn("the shared font dump does not contain a CFNT structure, ignoring it");
         return std::nullopt;

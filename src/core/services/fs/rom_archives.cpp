@@ -46,7 +46,8 @@ constexpr NandArchive nand_archives[] = {
      [](const BootConfig& config) { return mii_data_archive(config.data_dir); }},
     {0x0004009B'00010402, "region manifest", [](const BootConfig&) { return region_manifest_archive(); }},
     {0x0004009B'00010602, "TLS root certificates", no_bytes},
-    {0x0004009B'00014002, "shared font", no_bytes},
+    {0x0004009B'00014002, "shared font",
+     [](const BootConfig& config) { return shared_font_archive(config.data_dir); }},
     {0x000400DB'00010302, "bad word list", [](const BootConfig&) { return bad_word_list_archive(); }},
 };
 

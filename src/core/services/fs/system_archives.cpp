@@ -3,6 +3,7 @@
 #include "base/bytes.h"
 #include "base/files.h"
 #include "base/log/log.h"
+#include "core/services/shared_font/shared_font.h"
 #include "fs/romfs_build.h"
 
 namespace core {
@@ -116,6 +117,16 @@ Bytes region_manifest_archive() {
                            lz_container(country_details(country))});
     }
     return fs::build_romfs_image(entries);
+}
+
+Bytes shared_font_archive(const std::optional<std::filesystem::path>& data_dir) {
+    const Bytes font = lz_container(shared_font_file(data_dir));
+    // Titles look for it in the root itself, unlike the files of the other archives.
+    std::array root{fs::RomFsDirNode{.files = {0}}};
+    std::array files{fs::RomFsFileNode{.name = "cbf_std.bcfnt.lz", .data_size = font.size()}};
+    Bytes image = fs::build_romfs_metadata(root, files);
+    image.insert(image.end(), font.begin(), font.end());
+    return image;
 }
 
 Bytes mii_data_archive(const std::optional<std::filesystem::path>& data_dir) {

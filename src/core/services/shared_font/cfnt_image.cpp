@@ -14,7 +14,7 @@ namespace {
 
 constexpr base::Log logger{"morvek_core::services::shared_font"};
 
-constexpr u32 font_start = 0x80, sheets_start = 0x100;
+constexpr u32 sheets_start = 0x100;
 constexpr u32 max_block_size = 0x332000;
 
 /// A sheet is a texture of 4-bit alpha, with a blank line of pixels around every cell.

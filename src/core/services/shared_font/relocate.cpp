@@ -10,8 +10,7 @@ namespace {
 
 constexpr base::Log logger{"morvek_core::services::shared_font"};
 
-constexpr u32 font_start = 0x80;
-constexpr u32 header_size_field = font_start + 6, file_size_field = font_start + 12;
+constexpr u32 header_size_field = font_start + 6;
 constexpr u32 section_count_field = font_start + 16;
 /// Pointers lead to a section's content, behind its magic and size.
 constexpr u32 section_header_size = 8;
@@ -61,25 +60,29 @@ bool holds_shared_font(std::span<const u8> block) {
     return magic == "CFNT" || magic == "CFNU";
 }
 
-void relocate_shared_font(memory::Memory& memory, u32 address, u32 physical_address, u32 size) {
-    u8* const start = memory.physical.host_pointer(physical_address, size);
-    if (!start || !holds_shared_font({start, size})) return;
-    const u64 font_end = u64{font_start} + base::ByteReader({start, size}).at<u32>(file_size_field);
-    const std::span<u8> block(start, std::min<u64>(size, font_end));
+bool move_font_pointers(std::span<u8> block, u32 address) {
+    const u64 font_end = u64{font_start} + base::ByteReader(block).at<u32>(font_start + font_size_field);
+    block = block.first(std::min<u64>(block.size(), font_end));
 
     const auto information = find_section(block, "FINF"), sheets = find_section(block, "TGLP");
-    if (!information || !sheets) return;
+    if (!information || !sheets) return false;
     // One pointer whose target is known tells how far all of them are off.
     const u32 wanted = address + static_cast<u32>(*sheets) + section_header_size;
     const u32 distance = wanted - base::ByteReader(block).at<u32>(*information + to_sheet_description);
-    if (distance == 0) return;
+    if (distance == 0) return false;
 
     const Relocation relocation{block, address, distance};
-    memory.invalidate_pages(physical_address, size);
     relocation.move_pointer(*information + to_sheet_description);
     relocation.move_pointer(*sheets + to_sheets);
     relocation.move_chain(*information + to_widths, to_next_widths);
     relocation.move_chain(*information + to_maps, to_next_map);
+    return true;
+}
+
+void relocate_shared_font(memory::Memory& memory, u32 address, u32 physical_address, u32 size) {
+    u8* const start = memory.physical.host_pointer(physical_address, size);
+    if (!start || !holds_shared_font({start, size}) || !move_font_pointers({start, size}, address)) return;
+    memory.invalidate_pages(physical_address, size);
     logger.debug("relocated the shared font for its mapping at 0x{:08X}", address);
 }
 

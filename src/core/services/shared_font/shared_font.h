@@ -3,6 +3,8 @@
 // computer's fonts.
 #pragma once
 
+#include <filesystem>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -14,14 +16,28 @@ struct Memory;
 
 namespace core {
 
+/// The font's place in the block.
+inline constexpr u32 font_start = 0x80;
+/// In the font.
+inline constexpr u32 font_size_field = 12;
+
+/// The user's, from the working or the data folder. It may hold anything.
+std::optional<std::vector<u8>> read_font_dump(const std::optional<std::filesystem::path>& data_dir);
+
+/// The font of the dump, or else the stand-in, as a file: its pointers count from its own start.
+std::vector<u8> shared_font_file(const std::optional<std::filesystem::path>& data_dir);
+
 /// The stand-in, with its pointers set for a block at `base`. The glyphs are drawn once for the process.
 std::vector<u8> shared_font_image(u32 base);
 
 /// Whether the bytes look like a font block.
 bool holds_shared_font(std::span<const u8> block);
 
-/// Moves the pointers of the font in a block of `size` bytes to where the title has just mapped it. Whatever
+/// Sets the pointers of the font in a block for that address, and tells whether they had another. Whatever
 /// the font's own fields say, nothing outside the block is written.
+bool move_font_pointers(std::span<u8> block, u32 address);
+
+/// The same in a block of `size` bytes that the title has just mapped.
 void relocate_shared_font(memory::Memory& memory, u32 address, u32 physical_address, u32 size);
 
 } // namespace core
