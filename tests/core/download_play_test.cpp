@@ -77,6 +77,7 @@ struct Guest {
 TEST_CASE("the server exists only in a room, and offers the card's child once a second") {
     BareConsole alone;
     CHECK(alone.request("dlp:SRVR", {0x00010080, 0, 1}) == Words{0x00010040, 0xC9411002});
+    CHECK(alone.request("dlp:SRVR", {0x000E0040, 7}) == Words{0x000E0080, 0, 0});
 
     Host host(200);
     const Station listener(host.room);

@@ -20,6 +20,9 @@ constexpr ResultCode guests_not_ready{0xC8A0AFEA};
 constexpr ResultCode no_guest_to_change{0xC880AFFA};
 constexpr ResultCode no_guest_to_describe{0xC880AFEF};
 
+/// Titles ask at their start whether they are a child, wherever they run.
+constexpr u16 child_question = 0x000E;
+
 /// The one that the request's first word names.
 DlpGuestRecord* named_guest(DlpServer& server, CommandBuffer request) {
     const auto guest =
@@ -190,7 +193,7 @@ constexpr Command commands[] = {
     {0x000B, "ListGuests",          list_guests},
     {0x000C, "GetGuestInfo",        get_guest_info},
     {0x000D, "GetGuestState",       get_guest_state},
-    {0x000E, "IsChildRunning",      is_child_running},
+    {child_question, "IsChildRunning", is_child_running},
     {0x000F, "SetUp",               set_up},
     {0x0010, "",                    answer<0>},
 };
@@ -199,7 +202,8 @@ constexpr Command commands[] = {
 } // namespace
 
 bool dlp_srvr_handler(System& system, CommandBuffer request, u32 header) {
-    if (system.dlp.state == DlpServerState::none && !is_live(system.room_link)) return false;
+    const bool serves = system.dlp.state != DlpServerState::none || is_live(system.room_link);
+    if (!serves && request.command != child_question) return false;
     return run_command(commands, system, request, header);
 }
 
