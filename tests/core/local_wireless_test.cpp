@@ -91,15 +91,14 @@ TEST_CASE("the service starts only in a room, and then outlasts it") {
     radio.room.close();
 
     const Words replies[] = {
-        {0x00000040, 0xC9411002}, {0x00040040, 0xC9411002}, {0x00090040, 0xC9411002},
-        {0x000E0040, 0xC9411002}, {0x00240040, 0xC9411002}, {0x00060040, 0},
-        {0x00150040, 0},          {0x00160040, 0},          {0x00180040, 0},
-        {0x00190040, 0},          {0x001C0040, 0},          {0x00200040, 0},
-        {0x00210040, 0},          {0x00220040, 0},          {0x000C00C0, 0, 0, 0},
-        {0x00230080, 0, 0},       {0x001A0080, 0, 0},       {0x00080040, 0xC8A111EA},
-        {0x000A0040, 0},          {0x001D0040, 0xC8A113EA}, {0x001E0040, 0xC92113FE},
-        {0x00170040, 0xC8A113EA}, {0x00110080, 0, 0},       {0x00030040, 0},
-        {0x000B0040, 0xC9411002},
+        {0x00000040, 0xC9411002}, {0x00040040, 0xC8A113EA}, {0x00090040, 0xC92113FE},
+        {0x00240040, 0xC9411002}, {0x00060040, 0},          {0x00150040, 0},
+        {0x00160040, 0},          {0x00180040, 0},          {0x00190040, 0},
+        {0x001C0040, 0},          {0x00200040, 0},          {0x00210040, 0},
+        {0x00220040, 0},          {0x000C00C0, 0, 0, 0},    {0x00230080, 0, 0},
+        {0x001A0080, 0, 0},       {0x00080040, 0xC8A111EA}, {0x000A0040, 0},
+        {0x001D0040, 0xC8A113EA}, {0x001E0040, 0xC92113FE}, {0x00170040, 0xC8A113EA},
+        {0x00110080, 0, 0},       {0x00030040, 0},          {0x000B0040, 0xC9411002},
     };
     for (const Words& reply : replies) CHECK(radio.ask({reply[0] & 0xFFFF0000}) == reply);
 }
@@ -245,6 +244,32 @@ TEST_CASE("a join holds its thread until the host has answered, or five seconds 
     CHECK(radio.read_words(buffer.address(), 2) == Words{0x001E0040, result});
     CHECK(radio.status() == status);
     CHECK(radio.live_objects() == objects);
+}
+
+TEST_CASE("titles of the console's first year put the network's record into the request itself") {
+    Radio radio;
+    const Station other(radio.room);
+    const auto ask_with_record = [&](u32 header, const MacAddress& host, const Words& rest) {
+        Words words(16);
+        const Bytes record = network_record(host, 4);
+        std::memcpy(&words[1], record.data(), 60);
+        words[0] = header;
+        words.insert(words.end(), rest.begin(), rest.end());
+        return radio.ask(words);
+    };
+    CHECK(ask_with_record(0x00040402, {}, {2, 0, passphrase_at}) == Words{0x00040040, 0});
+    radio.admit(other);
+    CHECK(other.heard_kinds() == "Welcome Peers Beacon");
+    CHECK(radio.status() == Words{6, 1, 0x30001, 0x00030402});
+    radio.ask({0x00080000});
+    other.heard();
+
+    const CommandBuffer buffer = radio.command_buffer();
+    CHECK(ask_with_record(0x00090442, other.mac, {2, 2, 0, passphrase_at}) == Words{0x00090040, 0xC92113FE});
+    const auto join = std::get<Join>(other.heard().at(0));
+    CHECK((join.network_id == network_id && join.passphrase == passphrase && join.spectator));
+    radio.hear(other, Welcome{0, network_record(other.mac, 4), {{1, other.mac}}});
+    CHECK(radio.read_words(buffer.address(), 2) == Words{0x00090040, 0});
 }
 
 TEST_CASE("hosting ends a pending join, and joining ends the beacons") {

@@ -42,8 +42,6 @@ inline constexpr ResultCode no_such_destination{0xC90113FA};
 inline constexpr ResultCode not_welcomed{0xC92113FE};
 } // namespace uds_result
 
-inline constexpr u16 join_command = 0x001E;
-
 // Reading a network record of any length: what it lacks is zero.
 
 u8 record_byte(std::span<const u8> network, size_t offset);

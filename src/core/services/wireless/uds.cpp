@@ -16,6 +16,7 @@ namespace {
 constexpr u8 default_channel = 11;
 constexpr u8 min_network_nodes = 2;
 constexpr u64 join_ticks = 5 * cycles_per_second;
+constexpr u32 words_of_record = 15;
 
 u8 channel_of(std::span<const u8> network) {
     const u8 channel = record_byte(network, network_record::channel);
@@ -122,15 +123,24 @@ void complete_record(std::span<u8> record, const MacAddress& host) {
     data_size = std::min(data_size, max_application_data_size);
 }
 
-void host_network(System& system, CommandBuffer request) {
+/// The commands of the console's first year carry the record up to its application data in their own words,
+/// and what else they say follows it.
+std::vector<u8> read_record_in_words(CommandBuffer request) {
+    std::vector<u8> record(network_record_size);
+    request.memory.read_bytes(request.address(1), std::span(record).first(4 * words_of_record));
+    return record;
+}
+
+void start_hosting(System& system, CommandBuffer request, std::vector<u8> record,
+                   std::vector<u8> passphrase) {
     if (!is_live(system.room_link)) return reply_result(request, uds_result::wrong_status);
     UdsState& uds = system.uds;
     const MacAddress own_mac = system.room_link->client->mac;
     end_pending_join(system);
 
-    uds.network = read_buffer(system.memory, request[3], network_record_size);
+    uds.network = std::move(record);
     complete_record(uds.network, own_mac);
-    uds.passphrase = read_passphrase(system.memory, request[5], request[1]);
+    uds.passphrase = std::move(passphrase);
     uds.host_mac = own_mac;
     uds.peers = {Peer{host_node, own_mac, uds.node_info}};
     uds.spectators.clear();
@@ -147,12 +157,22 @@ void host_network(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
+void host_network(System& system, CommandBuffer request) {
+    start_hosting(system, request, read_buffer(system.memory, request[3], network_record_size),
+                  read_passphrase(system.memory, request[5], request[1]));
+}
+
+void host_network_in_words(System& system, CommandBuffer request) {
+    constexpr u32 rest = 1 + words_of_record;
+    start_hosting(system, request, read_record_in_words(request),
+                  read_passphrase(system.memory, request[rest + 2], request[rest]));
+}
+
 /// The reply says that nobody answered; the pump rewrites it when the host's welcome comes in time.
-void join_network(System& system, CommandBuffer request) {
+void start_joining(System& system, CommandBuffer request, u32 type, std::vector<u8> network,
+                   std::vector<u8> passphrase) {
     constexpr u8 as_spectator = 2;
-    const bool spectator = static_cast<u8>(request[1]) == as_spectator;
-    std::vector<u8> network = read_buffer(system.memory, request[4], network_record_size);
-    std::vector<u8> passphrase = read_passphrase(system.memory, request[6], request[2]);
+    const bool spectator = static_cast<u8>(type) == as_spectator;
     reply_result(request, uds_result::not_welcomed);
     Kernel& kernel = system.kernel;
     if (!kernel.current || !is_live(system.room_link)) return;
@@ -174,40 +194,54 @@ void join_network(System& system, CommandBuffer request) {
     uds_logger.info("uds: joining network {:08X} of {}", network_id, format_mac(host));
 }
 
+void join_network(System& system, CommandBuffer request) {
+    start_joining(system, request, request[1], read_buffer(system.memory, request[4], network_record_size),
+                  read_passphrase(system.memory, request[6], request[2]));
+}
+
+void join_network_in_words(System& system, CommandBuffer request) {
+    constexpr u32 rest = 1 + words_of_record;
+    start_joining(system, request, request[rest], read_record_in_words(request),
+                  read_passphrase(system.memory, request[rest + 3], request[rest + 1]));
+}
+
 // clang-format off
 constexpr Command commands[] = {
-    {0x0001,       "Initialize",            initialize},
-    {0x0002,       "Shutdown",              shut_down},
-    {0x0003,       "Shutdown",              shut_down},
-    {0x0005,       "EjectClient",           eject_client},
-    {0x0006,       "",                      acknowledge},
-    {0x0007,       "UpdateAttributes",      update_attributes},
-    {0x0008,       "DestroyNetwork",        end_network<true>},
-    {0x000A,       "Disconnect",            end_network<false>},
-    {0x000B,       "GetStatus",             get_status},
-    {0x000C,       "",                      answer<0, 0>},
-    {0x000D,       "GetNodeInformation",    get_node_information},
-    {0x000F,       "Scan",                  uds_scan},
-    {0x0010,       "SetApplicationData",    set_application_data},
-    {0x0011,       "GetApplicationData",    get_application_data},
-    {0x0012,       "Bind",                  uds_bind},
-    {0x0013,       "Unbind",                uds_unbind},
-    {0x0014,       "Pull",                  uds_pull},
-    {0x0015,       "",                      acknowledge},
-    {0x0016,       "",                      acknowledge},
-    {0x0017,       "Send",                  uds_send_data},
-    {0x0018,       "",                      acknowledge},
-    {0x0019,       "",                      acknowledge},
-    {0x001A,       "GetChannel",            get_channel},
-    {0x001B,       "Initialize",            initialize},
-    {0x001C,       "",                      acknowledge},
-    {0x001D,       "HostNetwork",           host_network},
-    {join_command, "JoinNetwork",           join_network},
-    {0x001F,       "GetNodeList",           uds_node_list},
-    {0x0020,       "",                      acknowledge},
-    {0x0021,       "",                      acknowledge},
-    {0x0022,       "",                      acknowledge},
-    {0x0023,       "",                      answer<0>},
+    {0x0001, "Initialize",          initialize},
+    {0x0002, "Shutdown",            shut_down},
+    {0x0003, "Shutdown",            shut_down},
+    {0x0004, "HostNetwork",         host_network_in_words},
+    {0x0005, "EjectClient",         eject_client},
+    {0x0006, "",                    acknowledge},
+    {0x0007, "UpdateAttributes",    update_attributes},
+    {0x0008, "DestroyNetwork",      end_network<true>},
+    {0x0009, "JoinNetwork",         join_network_in_words},
+    {0x000A, "Disconnect",          end_network<false>},
+    {0x000B, "GetStatus",           get_status},
+    {0x000C, "",                    answer<0, 0>},
+    {0x000D, "GetNodeInformation",  get_node_information},
+    {0x000E, "GetNodeList",         uds_node_list},
+    {0x000F, "Scan",                uds_scan},
+    {0x0010, "SetApplicationData",  set_application_data},
+    {0x0011, "GetApplicationData",  get_application_data},
+    {0x0012, "Bind",                uds_bind},
+    {0x0013, "Unbind",              uds_unbind},
+    {0x0014, "Pull",                uds_pull},
+    {0x0015, "",                    acknowledge},
+    {0x0016, "",                    acknowledge},
+    {0x0017, "Send",                uds_send_data},
+    {0x0018, "",                    acknowledge},
+    {0x0019, "",                    acknowledge},
+    {0x001A, "GetChannel",          get_channel},
+    {0x001B, "Initialize",          initialize},
+    {0x001C, "",                    acknowledge},
+    {0x001D, "HostNetwork",         host_network},
+    {0x001E, "JoinNetwork",         join_network},
+    {0x001F, "GetNodeList",         uds_node_list},
+    {0x0020, "",                    acknowledge},
+    {0x0021, "",                    acknowledge},
+    {0x0022, "",                    acknowledge},
+    {0x0023, "",                    answer<0>},
 };
 // clang-format on
 

@@ -115,7 +115,9 @@ void on_welcome(System& system, const MacAddress& sender, wireless::Welcome& wel
                       .max_nodes = uds.network[network_record::max_nodes]};
     rebuild_node_status(uds.connection, uds.peers);
 
-    reply_success({.memory = system.memory, .tls = thread->tls_address, .command = join_command});
+    CommandBuffer answer{.memory = system.memory, .tls = thread->tls_address};
+    answer.command = command_id(answer[0]);
+    reply_success(answer);
     end_pending_join(system);
     uds_logger.info("uds: joined as node {}", welcome.node_id);
     signal_status(system);
