@@ -128,6 +128,11 @@ TEST_CASE_FIXTURE(Files, "extra data and system saves are found by the ids in th
     CHECK(base::is_folder(in_user_dir("extdata/0000003300000022")));
     CHECK(format_info(extra_data, {1, 0x22, 0x33}) == Words{0x08450140, 0, 0, 5, 6, 0});
     for (const u32 result : {0u, 0xC8A04478}) CHECK(user({0x08520100, 1, 0x22, 0x33})[1] == result);
+
+    CHECK(user({0x08300182, 1, 0x22, 0, 0, 5, 6, 10, 11}) == Words{0x08300042, 0, 10, 11});
+    CHECK(format_info(extra_data, {1, 0x22, 0}) == Words{0x08450140, 0, 0, 5, 6, 0});
+    CHECK(open_archive(extra_data, {1, 0x22, 0})[1] == 0);
+    CHECK(user({0x08350080, 1, 0x22})[1] == 0);
     CHECK(base::list_folder(in_user_dir("extdata"))->empty());
 
     CHECK(open_archive(system_data, {1, 2})[1] == 0xC8A04554);
@@ -187,13 +192,11 @@ TEST_CASE_FIXTURE(Files, "archives that are not here do not open") {
     }
 }
 
-TEST_CASE_FIXTURE(Files,
-                  "a title that asks when a file changed finds an answer, and older commands are refused") {
+TEST_CASE_FIXTURE(Files, "a title that asks when a file changed finds an answer") {
     write_words(buffer, {1, 2, 3});
     CHECK(user({0x080D0144, 1, 0, 1, 4, 8, 0x4A, file_path, 0x8C, buffer}) ==
           Words{0x080D0044, 0, 0x4A, file_path, 0x8C, buffer});
     CHECK(read_words(buffer, 3) == Words{0, 0, 3});
-    for (const u32 command : {0x0830, 0x0835}) CHECK(user({command << 16})[1] == 0xE0C04702);
 }
 
 TEST_CASE_FIXTURE(Files, "the SD card does not mind upper and lower case, and save data does") {

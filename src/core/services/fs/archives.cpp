@@ -85,6 +85,22 @@ std::optional<FormatInfo> find_format_info(const System& system, const ArchiveRu
     return std::nullopt;
 }
 
+/// The icon's buffer is handed back.
+void make_extra_data(System& system, CommandBuffer request, u64 id, u32 icon_word) {
+    const std::vector<u8> description = read_archive_path(system.memory, 3 * sizeof(u32), request.address(1));
+    const Path folder = extdata_dir(system.fs.user_dir, id, false);
+    const FsOutcome<> outcome =
+        base::is_folder(folder)
+            ? FsOutcome<>{}
+            : host_archive_format(folder, {.directories = request[5], .files = request[6]});
+    fs_log.debug("fs: create extra data {} -> {}", byte_list_text(description), outcome_text(outcome));
+    reply(request, code_of(outcome), {}, {request[icon_word], request[icon_word + 1]});
+}
+
+void remove_extra_data(System& system, CommandBuffer request, u64 id) {
+    reply_result(request, code_of(host_archive_delete(extdata_dir(system.fs.user_dir, id, false))));
+}
+
 } // namespace
 
 FsOutcome<OpenArchive> locate_archive(System& system, ArchiveId id, std::span<const u8> path) {
@@ -151,19 +167,19 @@ void get_format_info(System& system, CommandBuffer request) {
 }
 
 void create_extra_data(System& system, CommandBuffer request) {
-    const std::vector<u8> description = read_archive_path(system.memory, 3 * sizeof(u32), request.address(1));
-    const Path folder = extdata_dir(system.fs.user_dir, request.wide(2), false);
-    const FsOutcome<> outcome =
-        base::is_folder(folder)
-            ? FsOutcome<>{}
-            : host_archive_format(folder, {.directories = request[5], .files = request[6]});
-    fs_log.debug("fs: create extra data {} -> {}", byte_list_text(description), outcome_text(outcome));
-    reply(request, code_of(outcome), {}, {request[10], request[11]});
+    make_extra_data(system, request, request.wide(2), 10);
 }
 
 void delete_extra_data(System& system, CommandBuffer request) {
-    reply_result(request,
-                 code_of(host_archive_delete(extdata_dir(system.fs.user_dir, request.wide(2), false))));
+    remove_extra_data(system, request, request.wide(2));
+}
+
+void create_extra_data_by_word(System& system, CommandBuffer request) {
+    make_extra_data(system, request, request[2], 7);
+}
+
+void delete_extra_data_by_word(System& system, CommandBuffer request) {
+    remove_extra_data(system, request, request[2]);
 }
 
 } // namespace archive_command

@@ -25,6 +25,9 @@ void format_save_data(System& system, CommandBuffer request);
 void get_format_info(System& system, CommandBuffer request);
 void create_extra_data(System& system, CommandBuffer request);
 void delete_extra_data(System& system, CommandBuffer request);
+/// Those of the console's first year, whose ids have one word.
+void create_extra_data_by_word(System& system, CommandBuffer request);
+void delete_extra_data_by_word(System& system, CommandBuffer request);
 
 } // namespace archive_command
 
