@@ -134,6 +134,8 @@ TEST_CASE_FIXTURE(Files, "extra data and system saves are found by the ids in th
     CHECK(open_archive(extra_data, {1, 0x22, 0})[1] == 0);
     CHECK(user({0x08350080, 1, 0x22})[1] == 0);
     CHECK(base::list_folder(in_user_dir("extdata"))->empty());
+    CHECK(open_archive(extra_data, {1, 0x22, 0})[1] == 0);
+    CHECK(open_archive(extra_data, {1, 0x23, 0})[1] == 0xC8A04478);
 
     CHECK(open_archive(system_data, {1, 2})[1] == 0xC8A04554);
     put_file(in_user_dir("nand/system-save/0000000100000002/file"), "");

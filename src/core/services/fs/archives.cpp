@@ -36,10 +36,12 @@ std::optional<Path> archive_host_dir(const System& system, const ArchiveRules& r
     return rules.folder(system.fs.user_dir, system.kernel.program_id, path);
 }
 
-/// A title that has such an archive open, or had in a loaded state, must not be told that there is none.
-bool is_taken_for_granted(const FsService& service, ArchiveId id) {
+/// A title that has this archive open, or had its save in a loaded state, must not be told that there is
+/// none.
+bool is_taken_for_granted(const FsService& service, ArchiveId id, const Path& folder) {
     if (id == ArchiveId::save_data && service.save_archive_was_open) return true;
-    return std::ranges::any_of(service.archives, [&](const auto& entry) { return entry.second.id == id; });
+    return std::ranges::any_of(service.archives,
+                               [&](const auto& entry) { return entry.second.root == folder; });
 }
 
 FsOutcome<> create_coin_archive(const Path& folder) {
@@ -60,7 +62,7 @@ FsOutcome<> open_host_archive_root(const FsService& service, const ArchiveRules&
     if (rules.id == ArchiveId::shared_extra_data && path_word(path, 1) == coin_archive)
         return create_coin_archive(folder);
     if (rules.made_by_opening) (void)base::create_folders(folder);
-    if (rules.made_by_opening || is_taken_for_granted(service, rules.id)) return {};
+    if (rules.made_by_opening || is_taken_for_granted(service, rules.id, folder)) return {};
     return rules.not_made;
 }
 
@@ -81,7 +83,8 @@ std::optional<FormatInfo> find_format_info(const System& system, const ArchiveRu
     // one.
     const bool was_copied_in =
         rules.id == ArchiveId::save_data && !base::list_folder(*folder).value_or({}).empty();
-    if (was_copied_in || is_taken_for_granted(system.fs, rules.id)) return default_format_info(*folder);
+    if (was_copied_in || is_taken_for_granted(system.fs, rules.id, *folder))
+        return default_format_info(*folder);
     return std::nullopt;
 }
 
