@@ -365,7 +365,7 @@ TEST_CASE_FIXTURE(Files, "a part of any kind of file is a file") {
 TEST_CASE_FIXTURE(Files, "a title knows its medium, and that extra data has room") {
     const auto medium = [&] { return user({0x08680000}); };
     system.title.game.emplace(open_packaged("game.cia"));
-    CHECK(medium() == Words{0x08680080, 0, 0});
+    CHECK(medium() == Words{0x08680080, 0, 1});
     system.title.game.emplace(open_packaged("game.cci"));
     CHECK(medium() == Words{0x08680080, 0, 2});
     CHECK(user({0x082F0040, 1}) == Words{0x082F0140, 0, 0xAB, 0, 2, 0});

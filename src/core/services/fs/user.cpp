@@ -127,9 +127,9 @@ void get_priority(System& system, CommandBuffer request) {
     reply_words(request, {system.fs.priority});
 }
 
-/// A cartridge image is in the card slot. All else counts as the console's own.
+/// A cartridge image is in the card slot. Whatever was bought online lies on the SD card.
 MediaType medium_of(const LoadedTitle& title) {
-    return title.game && fs::is_ncsd(title.game->image->bytes()) ? MediaType::game_card : MediaType::nand;
+    return title.game && fs::is_ncsd(title.game->image->bytes()) ? MediaType::game_card : MediaType::sd_card;
 }
 
 void get_own_medium(System& system, CommandBuffer request) {
