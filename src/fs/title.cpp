@@ -51,6 +51,11 @@ FsResult<std::vector<ExeFsEntry>> read_exefs(std::span<const u8> image, u64 exef
     return parse_exefs_header(rest->bytes(), exefs_offset);
 }
 
+/// Encrypted, the extended header names another program. An update may name its game's.
+bool names_its_program(const NcchHeader& header, const ExHeader& exheader) {
+    return static_cast<u32>(exheader.program_id) == static_cast<u32>(header.program_id);
+}
+
 } // namespace
 
 FsResult<Ncch> Ncch::open(std::shared_ptr<const RomImage> image, u64 partition_offset) {
@@ -61,6 +66,8 @@ FsResult<Ncch> Ncch::open(std::shared_ptr<const RomImage> image, u64 partition_o
     if (header->is_encrypted()) return FsError{fs_error::EncryptedNcch{header->crypto_method()}};
     auto exheader = read_exheader(bytes, partition_offset);
     TRY(exheader);
+    if (!header->states_no_encryption() && !names_its_program(*header, *exheader))
+        return FsError{fs_error::EncryptedNcch{header->crypto_method()}};
     const u64 exefs_offset = partition_offset + header->exefs.offset;
     auto exefs = read_exefs(bytes, exefs_offset);
     TRY(exefs);
