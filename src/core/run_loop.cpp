@@ -49,9 +49,9 @@ bool end_thread_without_code(System& system) {
     return true;
 }
 
-/// No thread is left, and something went wrong on the way there.
-bool has_died(const System& system) {
-    return !system.diagnostics.fatal_errors.empty() && system.kernel.live_thread_count() == 0;
+/// No thread is left, so the title is over: on a fault, if something went wrong on the way there.
+void end_without_threads(System& system) {
+    (system.diagnostics.fatal_errors.empty() ? system.exited : system.faulted) = true;
 }
 
 /// For how many more instructions a step would do nothing but enter the trail and execute.
@@ -200,8 +200,8 @@ StepOutcome run_slice(System& system, std::optional<u64> limit) {
     if (kernel.reschedule_requested || !kernel.current) reschedule(system);
     if (kernel.current) {
         run_current_thread(system, limit);
-    } else if (has_died(system)) {
-        system.faulted = true;
+    } else if (kernel.live_thread_count() == 0) {
+        end_without_threads(system);
     } else {
         skip_time_without_thread(system, limit);
     }

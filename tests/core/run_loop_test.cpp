@@ -69,6 +69,16 @@ TEST_CASE("a thread ends silently when it returns, and with one report when it b
     CHECK(program.system.diagnostics.fatal_errors.back() == "299");
 }
 
+TEST_CASE("a title ends with its last thread") {
+    for (const auto& [helper_starts_at, outcome] :
+         {std::pair{code + 4, StepOutcome::exited}, {code + 8, StepOutcome::running}}) {
+        Program program{arm::bx_r1, arm::bx_lr, arm::loop(0)};
+        program.svc(svc_number::create_thread, {63, helper_starts_at});
+        program.cpu.r[1] = thread_exit_address;
+        CHECK(run_frame(program.system) == outcome);
+    }
+}
+
 TEST_CASE("undefined instructions and breakpoints are left out; a break ends the title in mid-frame") {
     Program program{arm::undefined, arm::bkpt_18, arm::add_r0_1, arm::svc(svc_number::break_execution)};
     const LogCapture log;
@@ -152,7 +162,8 @@ TEST_CASE("skipped time ends on the very cycle of the next event") {
     SUBCASE("without a thread") {
         run_slice(system, frame_cycles);
         CHECK(program.cpu.cycles == 1'000'003);
-        program.kernel.exit_thread(0);
+        program.kernel.threads[0].deadline.reset();
+        program.kernel.known_outlook.reset();
         system.dsp.running = true;
         run_slice(system, frame_cycles);
         CHECK(program.cpu.cycles == 0x140000);

@@ -14,6 +14,7 @@ namespace {
 using namespace svc_number;
 
 constexpr u32 forever = 0xFFFFFFFF;
+constexpr u32 the_titles_own = 0xFFFFFFFE;
 
 /// Threads a, b, c..., and one object of each kind. Whichever thread runs carries out the next step.
 struct Stage : BareConsole {
@@ -143,7 +144,6 @@ TEST_CASE("threads run in the order that the rules give") {
 }
 
 TEST_CASE("every fourth turn belongs to the other processors") {
-    constexpr u32 the_titles_own = 0xFFFFFFFE;
     Stage stage({48});
     for (const u32 processor : {the_titles_own, 1u, 2u})
         stage.svc(create_thread, {56, stage.scratch, 0, 0, processor});
@@ -153,6 +153,15 @@ TEST_CASE("every fourth turn belongs to the other processors") {
         stage.cpu.cycles += 8192;
     }
     CHECK(order == "aaacaaacaaadaaac");
+}
+
+TEST_CASE("the title's own processor stays the main thread's after that has ended") {
+    Stage stage({48});
+    stage.svc(create_thread, {48, stage.scratch, 0, 0, 1});
+    CHECK(stage.play("exit") == "ab");
+    stage.svc(create_thread, {48, stage.scratch, 0, 0, the_titles_own});
+    CHECK(stage.next_runner() == 'c');
+    CHECK(stage.svc(get_processor_number) == 0);
 }
 
 TEST_CASE("a baton goes from thread to thread through every kind of object, and never gets lost") {

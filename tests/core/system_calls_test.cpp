@@ -81,6 +81,7 @@ TEST_CASE("wrong handles, sizes and counts get their result and change nothing")
     check(control_memory, {0x10003, 0, 0, 0xFFFFF000, 3}, out_of_memory);
     check(control_memory, {3, 0xFFFFF000, 0, 0x2000, 3}, out_of_memory);
     check(control_memory, {3, scratch, 0, 0, 3}, 0);
+    check(control_memory, {3, scratch - 0x1000, 0, 0x2000, 3}, out_of_memory);
     check(control_memory, {4, 0x0E000000, 0x5000, 0x1000, 3}, unmapped_address);
     check(control_memory, {4, 0x0E000000, scratch, 0xF0000000, 3}, unmapped_address);
     check(control_memory, {6, scratch, 0, 0x1000, 1}, 0);

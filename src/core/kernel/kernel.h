@@ -3,6 +3,7 @@
 // which the run loop makes between two steps. Times are in cycles.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <set>
@@ -126,9 +127,11 @@ struct Kernel {
     const ThreadRecord* current_thread() const { return current ? &threads[*current] : nullptr; }
     /// For the log: "?" without a current thread.
     std::string_view current_thread_name() const;
-    /// A thread made for no processor in particular runs on the title's own, as the main thread does.
+    /// The main thread's. Its slot is never used again, so this stays known.
+    u32 own_processor() const { return static_cast<u32>(std::max(threads.front().processor, 0)); }
+    /// A thread made for no processor in particular runs on the title's own.
     u32 processor_of(const ThreadRecord& thread) const {
-        return static_cast<u32>(thread.processor < 0 ? threads.front().processor : thread.processor);
+        return thread.processor < 0 ? own_processor() : static_cast<u32>(thread.processor);
     }
     /// Those that have not exited.
     u32 live_thread_count() const;

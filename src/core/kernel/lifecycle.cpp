@@ -1,5 +1,6 @@
 // How threads begin and end, and their thread-local storage.
 #include <algorithm>
+#include <ranges>
 
 #include "base/log/log.h"
 #include "core/kernel/kernel.h"
@@ -24,9 +25,9 @@ void prepare_tls(memory::Memory& memory, u32 address) {
                         memory::permission::read_write, memory::MemoryState::Locked);
 }
 
-/// That of an exited thread which no handle and no wait names any more.
+/// That of an exited thread which no handle and no wait names any more. The main thread keeps its own.
 std::optional<ThreadSlot> reusable_thread_slot(const Kernel& kernel) {
-    for (const ThreadRecord& thread : kernel.threads) {
+    for (const ThreadRecord& thread : kernel.threads | std::views::drop(1)) {
         if (thread.state != ThreadState::exited) continue;
         const auto entry = kernel.thread_objects.find(thread.slot);
         if (entry == kernel.thread_objects.end() || kernel.objects.references(entry->second) < 2) {

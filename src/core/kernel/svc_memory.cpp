@@ -64,6 +64,10 @@ ResultCode allocate_linear(const SystemCall& call, u32 size, u32 permissions) {
 ResultCode allocate_heap(const SystemCall& call, u32 wanted_address, u32 size, u32 permissions) {
     Kernel& kernel = call.kernel;
     const u32 address = wanted_address != 0 ? wanted_address : kernel.heap_end;
+    if (!mapped_runs(call.memory, address, size).empty()) {
+        svc_log.error("heap of 0x{:X} at 0x{:08X} would lie over mapped memory", size, address);
+        return svc_result::out_of_memory;
+    }
     std::vector<PageRun> runs;
     if (fits_address_space(address, size))
         runs = take_page_runs(call.memory, kernel.application_region, size);
