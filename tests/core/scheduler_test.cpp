@@ -143,16 +143,27 @@ TEST_CASE("threads run in the order that the rules give") {
     }
 }
 
-TEST_CASE("every fourth turn belongs to the other processors") {
-    Stage stage({48});
-    for (const u32 processor : {the_titles_own, 1u, 2u})
-        stage.svc(create_thread, {56, stage.scratch, 0, 0, processor});
-    std::string order;
-    for (u32 turn = 0; turn < 16; ++turn) {
-        order += stage.next_runner();
-        stage.cpu.cycles += 8192;
+TEST_CASE("every fourth turn belongs to the other processors, however urgent their threads are") {
+    for (const u32 priority : {56, 20}) {
+        Stage stage({48});
+        stage.svc(create_thread, {56, stage.scratch, 0, 0, the_titles_own});
+        for (const u32 processor : {1, 2})
+            stage.svc(create_thread, {priority, stage.scratch, 0, 0, processor});
+        const auto turns = [&](u32 count) {
+            std::string order;
+            for (u32 turn = 0; turn < count; ++turn) {
+                order += stage.next_runner();
+                stage.cpu.cycles += 8192;
+            }
+            return order;
+        };
+        CHECK(turns(16) == "aaacaaacaaadaaac");
+        // It may have half of the second processor, or more.
+        for (const auto& [percent, order] : {std::pair{50u, "aaacaaac"}, {51u, "acacadac"}}) {
+            stage.request("APT:U", {0x004F0080, 1, percent});
+            CHECK(turns(8) == order);
+        }
     }
-    CHECK(order == "aaacaaacaaadaaac");
 }
 
 TEST_CASE("the title's own processor stays the main thread's after that has ended") {

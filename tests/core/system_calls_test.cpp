@@ -103,6 +103,7 @@ TEST_CASE("a thread is told the processor that it was made for") {
     BareConsole console;
     CHECK(console.svc(get_processor_number) == 0);
     console.svc(create_thread, {0, scratch, 0, 0, 1});
+    console.svc(sleep_thread, {1000});
     reschedule(console.system);
     CHECK(console.svc(get_processor_number) == 1);
 }

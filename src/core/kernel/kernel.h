@@ -217,8 +217,9 @@ struct Kernel {
     bool can_stay_in_place(u64 now) const;
     /// Whether a thread waits for the object, or could run ahead of the current one.
     bool pick_ready_thread(ObjectId id) const;
-    /// One pass: fires timers, ends waits, picks a thread and loads it. Says whether the thread changed.
-    bool schedule(cpu::Cpu& cpu, u64 now);
+    /// One pass: fires timers, ends waits, picks a thread and loads it. Says whether the thread changed. The
+    /// last turn of every `round` belongs to the other processors.
+    bool schedule(cpu::Cpu& cpu, u64 now, u64 round);
 };
 
 /// A scheduling pass, after which the thread that runs finds the outcome of its wait in its registers.

@@ -39,21 +39,20 @@ void end_late_waits(Kernel& kernel, u64 now) {
     }
 }
 
-/// The console's processors run side by side, and this one runs all of their threads. Three of four turns go
-/// to the processor with the most urgent thread, the fourth to another one that has something to do.
-ThreadRecord* first_for_turn(Kernel& kernel, u64 turn) {
+/// The console's processors run side by side, and this one runs all of their threads, so priorities count
+/// only within a processor. The title's own comes first, but for the last turn of a round; the others take
+/// turns at that one, and at what the title's own leaves them.
+ThreadRecord* first_for_turn(Kernel& kernel, u64 turn, u64 round) {
     constexpr u32 processors = 4;
-    ThreadRecord* first = kernel.first_in_line([&](const ThreadRecord& thread) {
-        const u32 processor = kernel.processor_of(thread) % processors;
-        return thread.runnable() ? thread.urgency * processors + processor : unranked;
-    });
-    if (!first || turn % 4 != 3) return first;
-    ThreadRecord* other = kernel.first_in_line([&](const ThreadRecord& thread) {
+    const u32 own_place = turn % round == round - 1 ? processors + 1 : 0;
+    return kernel.first_in_line([&](const ThreadRecord& thread) {
+        if (!thread.runnable()) return unranked;
         const u32 processor = kernel.processor_of(thread);
-        if (!thread.runnable() || processor == kernel.processor_of(*first)) return unranked;
-        return static_cast<u32>((processor + turn / 4) % processors) << 8 | thread.urgency;
+        const u32 place = processor == kernel.own_processor()
+                              ? own_place
+                              : 1 + static_cast<u32>((processor + turn / round) % processors);
+        return place << 8 | thread.urgency;
     });
-    return other ? other : first;
 }
 
 /// A thread that has used up its slice keeps it used up, and so gives way on every second pass from then on.
@@ -71,10 +70,10 @@ ThreadRecord& share_the_processor(Kernel& kernel, ThreadRecord& picked, u64 now)
     return *other;
 }
 
-ThreadRecord* next_thread(Kernel& kernel, u64 now) {
+ThreadRecord* next_thread(Kernel& kernel, u64 now, u64 round) {
     ThreadRecord* thread = kernel.current_thread();
     const bool alone = thread && thread->runnable() && !kernel.other_thread_ready();
-    if (!alone) thread = first_for_turn(kernel, now / reschedule_period);
+    if (!alone) thread = first_for_turn(kernel, now / reschedule_period, round);
     return thread ? &share_the_processor(kernel, *thread, now) : nullptr;
 }
 
@@ -122,12 +121,12 @@ bool Kernel::pick_ready_thread(ObjectId id) const {
     return has_waiter(id) || (other_thread_ready() && std::ranges::any_of(threads, goes_first));
 }
 
-bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
+bool Kernel::schedule(cpu::Cpu& cpu, u64 now, u64 round) {
     tick_timers(now);
     end_late_waits(*this, now);
 
     ThreadRecord* const before = current_thread();
-    ThreadRecord* const next = next_thread(*this, now);
+    ThreadRecord* const next = next_thread(*this, now, round);
     idle = !next;
     if (next != before) {
         if (before) switch_out(*before, cpu);
@@ -141,7 +140,9 @@ bool Kernel::schedule(cpu::Cpu& cpu, u64 now) {
 void reschedule(System& system) {
     Kernel& kernel = system.kernel;
     if (system.cpu.cycles >= kernel.alarm) signal_due_gsp_interrupts(system);
-    if (kernel.schedule(system.cpu, system.cpu.cycles)) reset_idle_watch(system, system.cpu.cycles);
+    // Titles say how many percent of the second processor they want.
+    const u64 round = system.apt.cpu_time_limit > 50 ? 2 : 4;
+    if (kernel.schedule(system.cpu, system.cpu.cycles, round)) reset_idle_watch(system, system.cpu.cycles);
     kernel.reschedule_requested = false;
     if (ThreadRecord* thread = kernel.current_thread()) complete_wait(*thread, system.cpu);
 }
