@@ -251,11 +251,11 @@ TEST_CASE("each thread has its own float registers and FPSCR") {
     const auto floats = [&] { return std::pair(stage.cpu.vfp[31], stage.cpu.fpscr); };
     stage.play("pass");
     stage.cpu.vfp[31] = 7;
-    stage.cpu.fpscr = 0x03000000;
+    stage.cpu.fpscr = 0;
     stage.play("sleep 1");
-    CHECK(floats() == std::pair(0u, 0u));
+    CHECK(floats() == std::pair(0u, 0x03C00010u));
     REQUIRE(stage.play("pass 2; exit") == "bba");
-    CHECK(floats() == std::pair(7u, 0x03000000u));
+    CHECK(floats() == std::pair(7u, 0u));
 }
 
 TEST_CASE("a periodic timer keeps its phase, and only one that is waited for is a deadline") {

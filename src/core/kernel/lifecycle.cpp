@@ -15,6 +15,8 @@ constexpr base::Log core_logger{"morvek_core"};
 
 constexpr u32 tls_base = 0x1FF82000;
 constexpr u32 tls_size = 0x200;
+/// Tiny results are cut to zero, so that values which fade come to rest.
+constexpr u32 first_fpscr = 0x03C00010;
 
 /// Eight threads share a page; the first of them brings it.
 void prepare_tls(memory::Memory& memory, u32 address) {
@@ -64,6 +66,7 @@ ThreadContext first_context(const ThreadStart& start, u32 tls_address) {
     context.r[cpu::reg_lr] = thread_exit_address;
     context.r[cpu::reg_pc] = start.entry & ~1u;
     context.cpsr.thumb = bit(start.entry, 0);
+    context.fpscr = first_fpscr;
     context.tls_register = tls_address;
     return context;
 }
