@@ -39,11 +39,13 @@ void run_periodic_services(System& system) {
 }
 
 /// A thread that has returned from its entry function ends, and so does one that has branched into nothing.
+/// The main thread takes the title with it then.
 bool end_thread_without_code(System& system) {
     const u32 pc = system.cpu.r[cpu::reg_pc];
     if (pc != thread_exit_address) {
         if (system.memory.is_mapped(pc)) return false;
         report_unmapped_branch(system);
+        if (system.kernel.current_thread()->id == main_thread_id) system.faulted = true;
     }
     system.kernel.exit_thread(*system.kernel.current);
     return true;

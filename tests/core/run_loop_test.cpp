@@ -47,10 +47,8 @@ struct Program : BareConsole {
 } // namespace
 
 TEST_CASE("a thread ends silently when it returns, and with one report when it branches into nothing") {
-    Program program{arm::bx_r1, arm::bx_lr};
-    program.svc(svc_number::create_thread, {63, code + 4});
-    program.svc(svc_number::create_thread, {63, 0x5000});
-    program.cpu.r[1] = 0x5000;
+    Program program{arm::bx_lr};
+    for (int stray = 0; stray < 2; ++stray) program.svc(svc_number::create_thread, {63, 0x5000});
     const LogCapture log;
     CHECK(run_frame(program.system) == StepOutcome::faulted);
     CHECK(program.kernel.live_thread_count() == 0);
@@ -60,8 +58,8 @@ TEST_CASE("a thread ends silently when it returns, and with one report when it b
 
     const auto lines = log.messages();
     REQUIRE(lines.size() == 4);
-    CHECK(lines[0] == "prefetch abort: main branched to unmapped 0x00005000 from 0xFFFFFFF0");
-    CHECK(lines[3] == "  0x00100000 A [11, FF, 2F, E1, 1E, FF, 2F, E1]");
+    CHECK(lines[0] == "prefetch abort: thread1 branched to unmapped 0x00005000 from 0xFFFFFFF0");
+    CHECK(lines[3] == "  0x00100000 A [1E, FF, 2F, E1, 00, 00, 00, 00]");
 
     for (u32 more = 0; more < 300; ++more)
         record_fatal_error(program.system.diagnostics, std::to_string(more));
@@ -69,12 +67,15 @@ TEST_CASE("a thread ends silently when it returns, and with one report when it b
     CHECK(program.system.diagnostics.fatal_errors.back() == "299");
 }
 
-TEST_CASE("a title ends with its last thread") {
-    for (const auto& [helper_starts_at, outcome] :
-         {std::pair{code + 4, StepOutcome::exited}, {code + 8, StepOutcome::running}}) {
+TEST_CASE("a title ends with its last thread, and on a fault as soon as its main thread crashes") {
+    for (const auto& [main_goes_to, helper_starts_at, outcome] :
+         {std::tuple{thread_exit_address, code + 4, StepOutcome::exited},
+          {thread_exit_address, code + 8, StepOutcome::running},
+          {0x5000u, code + 8, StepOutcome::faulted},
+          {code + 8, 0x5000u, StepOutcome::running}}) {
         Program program{arm::bx_r1, arm::bx_lr, arm::loop(0)};
-        program.svc(svc_number::create_thread, {63, helper_starts_at});
-        program.cpu.r[1] = thread_exit_address;
+        program.svc(svc_number::create_thread, {63, helper_starts_at, 0, 0, 1});
+        program.cpu.r[1] = main_goes_to;
         CHECK(run_frame(program.system) == outcome);
     }
 }

@@ -402,9 +402,12 @@ TEST_CASE("the application manager lists add-on content") {
     CHECK(console.request("am:app", {0x100D0084, 0, 1, 0, buffer + 0x108, 0, buffer})[1] == 0xD8A083FA);
 }
 
-TEST_CASE("a fatal error is logged and kept") {
+TEST_CASE("a fatal error is logged and ends the title, unless it is only for the log") {
     BareConsole console;
     const LogCapture log;
+    console.request("err:f", {0x00010800, 5, 0xC8804478, 0x100, 0x22, 0});
+    CHECK(log.has("  type    logged (5)"));
+    CHECK(!console.system.faulted);
     console.request("err:f", {0x00010800, 0x00100204, 0xC8804478, 0x00123456, 0x22, 1, 2, 3, 4, 0x686F2020,
                               0x0A21FF20, 0});
     CHECK(log.has("  rev     2.16"));
@@ -417,6 +420,7 @@ TEST_CASE("a fatal error is logged and kept") {
     CHECK(console.system.diagnostics.fatal_errors ==
           std::vector<std::string>{"result failure error 0xC8804478 at pc 0x00123456",
                                    "CPU exception error 0x00000000 at pc 0x00000100"});
+    CHECK(console.system.faulted);
 }
 
 TEST_CASE("the sound processor lists its structures when it starts and each time it wakes") {

@@ -14,6 +14,8 @@ namespace core {
 
 /// A thread's entry function returns to this address, which ends the thread.
 inline constexpr u32 thread_exit_address = 0xFFFFFFF0;
+/// The first thread's, which no other ever gets.
+inline constexpr u32 main_thread_id = 0;
 /// 0 is the most urgent.
 inline constexpr u32 lowest_priority = 63;
 

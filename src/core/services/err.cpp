@@ -11,7 +11,7 @@ namespace {
 
 constexpr base::Log logger{"morvek_core::services::err"};
 
-constexpr u32 cpu_exception = 3;
+constexpr u32 cpu_exception = 3, only_logged = 5;
 constexpr u32 message_size = 96;
 
 std::string_view type_name(u32 type) {
@@ -47,9 +47,11 @@ void throw_fatal_error(System& system, CommandBuffer request) {
     } else {
         log_message(request);
     }
+    reply_success(request);
+    if (type == only_logged) return;
     record_fatal_error(system.diagnostics,
                        fmt::format("{} error 0x{:08X} at pc 0x{:08X}", type_name(type), result, pc));
-    reply_success(request);
+    system.faulted = true;
 }
 
 // clang-format off

@@ -1,4 +1,5 @@
-// Where a title reports that it gives up, "err:f". The report is logged and kept; the title is not stopped.
+// Where a title reports that it gives up, "err:f". The report is logged, and ends the title unless it is only
+// for the log.
 #pragma once
 
 #include "core/ipc/ipc.h"
