@@ -83,6 +83,9 @@ struct FieldLook {
     bool keeps_focus = false;
 };
 
+/// Whether a field that fills the row would show all of the text.
+bool fits_field(std::string_view text);
+
 /// True when Enter is pressed in a field of one line.
 bool text_field(std::string_view name, std::string& text, FieldLook look = {});
 

@@ -167,6 +167,10 @@ bool number_field(std::string_view name, u32& value, Range range, f32 width) {
     return changed;
 }
 
+bool fits_field(std::string_view text) {
+    return text.find('\n') == text.npos && text_width(text) <= room() - 2 * ImGui::GetStyle().FramePadding.x;
+}
+
 bool text_field(std::string_view name, std::string& text, FieldLook look) {
     const f32 width = look.width == fill ? room() : std::min(look.width, room());
     const ImGuiID id = ImGui::GetID(hidden(name).c_str());

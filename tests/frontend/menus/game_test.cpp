@@ -263,6 +263,15 @@ TEST_CASE_FIXTURE(Clicking, "a request that follows another at once starts from 
     CHECK(value_of("Text") == "Second");
 }
 
+TEST_CASE_FIXTURE(Clicking, "a hint that does not fit the field stands above it") {
+    core::KeyboardRequest request{"How many?", "", 20, {"OK"}};
+    stage([&](UiFrame& frame) { frame.keyboard_request = &request; });
+    CHECK_FALSE(shows(request.hint));
+    request.hint = "How many? What is sold is gone for good, and so is its gift.";
+    settle();
+    CHECK(shows(request.hint));
+}
+
 TEST_CASE("which texts a title accepts") {
     const std::string texts[] = {"", " \u3000", "a", "ab", "abc"};
     // By `ValidInput`.

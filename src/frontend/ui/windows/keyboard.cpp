@@ -37,8 +37,10 @@ void show_keyboard(UiFrame& frame) {
         std::exchange(edit->has_keyboard, !frame.ui.covers_game() && !frame.chat.chat_open);
 
     gui::window({.name = "Keyboard", .width = field_width}, [&] {
+        const bool hint_fits = gui::fits_field(request.hint);
+        if (!hint_fits) gui::text(request.hint, gui::style::weak);
         const bool entered = gui::text_field("Text", edit->text,
-                                             {.hint = request.hint,
+                                             {.hint = hint_fits ? request.hint : std::string_view{},
                                               .max_characters = request.max_length,
                                               .takes_focus = edit->has_keyboard && !had_keyboard,
                                               .keeps_focus = true});
