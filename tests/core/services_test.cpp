@@ -215,6 +215,24 @@ TEST_CASE("the keyboard's labels, limits and results") {
     }
 }
 
+TEST_CASE("the keyboard's number pad takes digits and the keys that the title names") {
+    const std::string texts[] = {"", "10", "-1.5", "ten", "1,5", "１"};
+    const auto accepted = [&](std::initializer_list<u16> extra_keys, u32 kind) {
+        BareConsole console;
+        bus_write32(console.memory, buffer, kind);
+        u32 place = buffer + 0x8C;
+        for (const u16 key : extra_keys) bus_write(console.memory, std::exchange(place, place + 2), key);
+        start_applet(console, 0x401, 0x100);
+        std::string answers;
+        for (const std::string& text : texts)
+            answers += keyboard_text_acceptable(console.system.apt.keyboard->request, text) ? 'y' : 'n';
+        return answers;
+    };
+    CHECK(accepted({}, 2) == "yynnnn");
+    CHECK(accepted({'.', '-'}, 2) == "yyynnn");
+    CHECK(accepted({'.', '-'}, 0) == "yyyyyy");
+}
+
 TEST_CASE("the Mii selector's answer carries its checksum; a prepared applet lends capture memory") {
     BareConsole console;
     start_applet(console, 0x402, 4);

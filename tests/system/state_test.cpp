@@ -105,9 +105,12 @@ TEST_CASE("a keyboard that waited when the state was saved takes its answer afte
         set_input(*system, {.buttons = frame % 2 * button::start});
         run_frame(*system);
     }
+    KeyboardSession& number_pad = system->apt.keyboard.value();
+    number_pad.config[0] = 2;
+    number_pad.request.keys = u"0123456789";
     REQUIRE(refusal(load_state(*other, *save_state(*system, StateRegions::compressed))) == "");
     REQUIRE(keyboard_request(*other));
-    CHECK(keyboard_request(*other)->hint == "Your name");
+    CHECK(*keyboard_request(*other) == number_pad.request);
     keyboard_applet_answer(*other, "Kim", 1);
     CHECK(run_frames(*other, 5) == StepOutcome::exited);
     CHECK(printed_text(*other).ends_with("keyboard: result 2, 3 letters: Kim\n"));

@@ -137,8 +137,10 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     TRY(check_values(state, system.memory.physical));
 
     find_kept_objects(state.parts);
-    if (auto& keyboard = state.parts.apt.keyboard)
+    if (auto& keyboard = state.parts.apt.keyboard) {
         keyboard->config.resize(std::max(keyboard->config.size(), min_keyboard_config_size));
+        keyboard->request.keys = read_keys(keyboard->config);
+    }
     return {};
 }
 

@@ -75,6 +75,8 @@ struct FieldLook {
     /// More than one makes it a box of several lines.
     u32 rows = 1;
     std::optional<size_t> max_characters;
+    /// Of one line: the only characters that can be typed, unless it is empty.
+    std::u16string_view keys;
     Face face = Face::regular;
     bool password = false;
     /// In this frame. A text that it did not have before is selected.

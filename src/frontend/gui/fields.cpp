@@ -31,9 +31,16 @@ size_t character_count(std::string_view text) {
     return ImTextCountCharsFromUtf8(text.data(), text.data() + text.size());
 }
 
-/// Takes back what was typed or pasted beyond the limit, which `UserData` points to.
-int keep_to_limit(ImGuiInputTextCallbackData* edit) {
-    const size_t limit = *static_cast<const size_t*>(edit->UserData);
+struct TypingRules {
+    size_t limit = 0;
+    std::u16string_view keys;
+};
+
+/// Leaves out characters that are not keys, and takes back what was typed or pasted beyond the limit.
+int keep_to_rules(ImGuiInputTextCallbackData* edit) {
+    const auto& [limit, keys] = *static_cast<const TypingRules*>(edit->UserData);
+    if (edit->EventFlag == ImGuiInputTextFlags_CallbackCharFilter)
+        return !keys.empty() && std::ranges::find(keys, edit->EventChar) == keys.end();
     const char* const cursor = edit->Buf + edit->CursorPos;
     const char* start = cursor;
     for (size_t count = character_count(edit->Buf); count > limit && start != edit->Buf; --count)
@@ -53,14 +60,14 @@ void give_keyboard_to(ImGuiID field) {
 
 bool edit_line(const std::string& id, std::string& text, const FieldLook& look, f32 width) {
     // A text that came too long can still be shortened one character at a time.
-    size_t limit = std::max(look.max_characters.value_or(SIZE_MAX), character_count(text));
-    const ImGuiInputTextFlags flags = ImGuiInputTextFlags_CallbackEdit |
-                                      ImGuiInputTextFlags_EnterReturnsTrue |
-                                      (look.password ? ImGuiInputTextFlags_Password : 0);
+    TypingRules rules{std::max(look.max_characters.value_or(SIZE_MAX), character_count(text)), look.keys};
+    const ImGuiInputTextFlags flags =
+        ImGuiInputTextFlags_CallbackEdit | ImGuiInputTextFlags_CallbackCharFilter |
+        ImGuiInputTextFlags_EnterReturnsTrue | (look.password ? ImGuiInputTextFlags_Password : 0);
     ImGui::GetIO().ConfigInputTextEnterKeepActive = look.keeps_focus;
     ImGui::SetNextItemWidth(width);
     const bool entered = ImGui::InputTextWithHint(id.c_str(), std::string(look.hint).c_str(), &text, flags,
-                                                  keep_to_limit, &limit);
+                                                  keep_to_rules, &rules);
     ImGui::GetIO().ConfigInputTextEnterKeepActive = false;
     return entered;
 }

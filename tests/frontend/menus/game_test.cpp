@@ -272,6 +272,13 @@ TEST_CASE_FIXTURE(Clicking, "a hint that does not fit the field stands above it"
     CHECK(shows(request.hint));
 }
 
+TEST_CASE_FIXTURE(Clicking, "a number pad leaves out what is not among its keys") {
+    core::KeyboardRequest request{.max_length = 20, .buttons = {"OK"}, .keys = u"0123456789"};
+    stage([&](UiFrame& frame) { frame.keyboard_request = &request; });
+    type("ten 10");
+    CHECK(value_of("Text") == "10");
+}
+
 TEST_CASE("which texts a title accepts") {
     const std::string texts[] = {"", " \u3000", "a", "ab", "abc"};
     // By `ValidInput`.

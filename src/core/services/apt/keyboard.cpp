@@ -21,10 +21,12 @@ constexpr base::Log logger{"morvek_core::services::keyboard"};
 
 /// Offsets in the configuration block.
 namespace field {
-constexpr u32 last_button = 0x004, valid_input = 0x008, max_length = 0x020, labels = 0x026, hint = 0x090;
+constexpr u32 kind = 0x000, last_button = 0x004, valid_input = 0x008, max_length = 0x020, labels = 0x026;
+constexpr u32 extra_keys = 0x08C, hint = 0x090;
 constexpr u32 initial_text_offset = 0x120, result = 0x138, text_offset = 0x144, text_length = 0x148;
 } // namespace field
-constexpr size_t label_units = 17, hint_units = 65;
+constexpr u32 number_pad = 2;
+constexpr size_t label_units = 17, max_extra_keys = 2, hint_units = 65;
 constexpr u64 max_length_without_memory = 64;
 /// The configuration counts in 16 bits, while a block may claim any size.
 constexpr u64 max_initial_units = 0x10000;
@@ -70,7 +72,8 @@ KeyboardRequest read_request(const memory::Memory& memory, const std::vector<u8>
     base::ByteReader reader(config);
     KeyboardRequest request{.hint = decode_text(&config[field::hint], hint_units),
                             .max_length = reader.at<u16>(field::max_length),
-                            .buttons = read_buttons(config)};
+                            .buttons = read_buttons(config),
+                            .keys = read_keys(config)};
     if (request.max_length == 0)
         request.max_length = block ? units_that_fit(*block) : max_length_without_memory;
     if (block)
@@ -97,9 +100,20 @@ u32 result_of_button(size_t button, size_t button_count) {
 
 } // namespace
 
+std::u16string read_keys(const std::vector<u8>& config) {
+    if (base::load<u32>(&config[field::kind]) != number_pad) return {};
+    std::u16string keys = u"0123456789";
+    for (size_t key = 0; key < max_extra_keys; ++key) {
+        if (const auto unit = base::load<char16_t>(&config[field::extra_keys + 2 * key])) keys += unit;
+    }
+    return keys;
+}
+
 bool keyboard_text_acceptable(const KeyboardRequest& request, std::string_view text) {
-    const size_t length = base::to_utf16(text).size();
+    const std::u16string units = base::to_utf16(text);
+    const size_t length = units.size();
     if (length > request.max_length) return false;
+    if (!request.keys.empty() && units.find_first_not_of(request.keys) != units.npos) return false;
     const bool blank = base::trim(text).empty();
     switch (request.valid) {
     case ValidInput::NotEmpty: return !text.empty();

@@ -28,6 +28,8 @@ struct KeyboardRequest {
     /// One to three labels, left to right.
     std::vector<std::string> buttons;
     ValidInput valid = ValidInput::Anything;
+    /// All that can be typed, such as a number pad's digits; empty for any text.
+    std::u16string keys;
 
     bool operator==(const KeyboardRequest&) const = default;
 };
@@ -41,6 +43,9 @@ struct KeyboardSession {
     std::vector<u8> config;
     std::optional<ObjectId> text_memory;
 };
+
+/// The request's `keys`, which saved states leave to the configuration.
+std::u16string read_keys(const std::vector<u8>& config);
 
 /// Replaces a request that still waits.
 void keyboard_applet_start(System& system, std::vector<u8> config, std::optional<ObjectId> text_memory);

@@ -38,7 +38,7 @@ template <class A, Like<CaptureMemory> T> void fields(A& a, T& capture) {
 }
 
 template <class A, Like<KeyboardRequest> T> void fields(A& a, T& request) {
-    auto& [hint, text, max_length, buttons, valid] = request;
+    auto& [hint, text, max_length, buttons, valid, unsaved_keys] = request;
     a.text(hint);
     a.text(text);
     a.u64(max_length);

@@ -42,6 +42,7 @@ void show_keyboard(UiFrame& frame) {
         const bool entered = gui::text_field("Text", edit->text,
                                              {.hint = hint_fits ? request.hint : std::string_view{},
                                               .max_characters = request.max_length,
+                                              .keys = request.keys,
                                               .takes_focus = edit->has_keyboard && !had_keyboard,
                                               .keeps_focus = true});
         const bool acceptable = keyboard_text_acceptable(request, edit->text);
