@@ -310,6 +310,15 @@ TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium"
     CHECK(wakes_after() == 2 * 177'791);
 }
 
+TEST_CASE_FIXTURE(Files, "no read waits for others longer than it takes itself") {
+    system.fs.files[10] = {"music", file_source::Owned{std::vector<u8>(0x1000)}};
+    const u64 level_ends = cpu.cycles + 300'000'000;
+    system.fs.rom_busy_until = level_ends;
+    read(10, 0, 0x1000);
+    CHECK(wakes_after() == 518'958);
+    CHECK(system.fs.rom_busy_until == level_ends);
+}
+
 TEST_CASE_FIXTURE(Files, "what the game's file has lost is an error each time, and the rest still reads" *
                              doctest::skip(base::on_windows)) {
     put_file(*this / "game", std::string(0x4000, 'x'));

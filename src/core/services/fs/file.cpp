@@ -89,14 +89,18 @@ u32 read_into_guest(System& system, const FileSource& source, u64 offset, u32 si
     return std::visit(Transfer{system, offset, available, destination}, source);
 }
 
-/// Titles count on their other threads running while one loads. Reads of one medium queue behind each other.
+/// Titles count on their other threads running while one loads. Transfers of one medium queue behind each
+/// other, but none waits longer than it takes: music goes on while a level loads.
 void wait_for_medium(System& system, u64& busy_until, u32 count) {
     constexpr u64 ns_per_byte = 94;
     constexpr u64 shortest_transfer_ns = 80'346;
     constexpr u64 access_ns = 582'778;
-    const u64 duration = std::max(ns_per_byte * count, shortest_transfer_ns) + access_ns;
-    busy_until = time_after(std::max(system.cpu.cycles, busy_until), ns_to_ticks(duration));
-    system.kernel.sleep_until(busy_until);
+    const u64 duration = ns_to_ticks(std::max(ns_per_byte * count, shortest_transfer_ns) + access_ns);
+    const u64 now = system.cpu.cycles;
+    const u64 start = std::clamp(busy_until, now, time_after(now, duration));
+    const u64 end = time_after(start, duration);
+    busy_until = std::max(busy_until, end);
+    system.kernel.sleep_until(end);
 }
 
 void read_file(System& system, CommandBuffer request) {
