@@ -288,7 +288,7 @@ TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium"
     system.fs.files[10] = {"cut", file_source::ImageRange{image, 0x1000, 0x2800}};
     const u32 host = create_on_card(u"file");
     write(host, 0x1000);
-    cpu.cycles = 1000;
+    cpu.cycles = 1'000'000;
 
     CHECK(read(10, 0, 0x1000) == Words{0x08020082, 0, 0x1000, 0x1000C, buffer});
     CHECK(read_bytes(buffer + 0xFFF, 2) == std::vector<u8>{7, 0});
@@ -298,7 +298,7 @@ TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium"
     CHECK(read(host, 0, 0xFFFFFFFF)[2] == 0x1000);
     CHECK(wakes_after() == 259'479);
 
-    cpu.cycles = 1'000'000;
+    cpu.cycles = 2'000'000;
     const LogCapture log;
     CHECK(read(10, 0x1FFF, 2)[2] == 0);
     CHECK(log.has("fs: read past the end of the ROM image"));
@@ -310,13 +310,32 @@ TEST_CASE_FIXTURE(Files, "reads are cut to the file, and queue for their medium"
     CHECK(wakes_after() == 2 * 177'791);
 }
 
-TEST_CASE_FIXTURE(Files, "no read waits for others longer than it takes itself") {
+TEST_CASE_FIXTURE(Files, "no read waits for others longer than it takes itself, and a write takes as long") {
     system.fs.files[10] = {"music", file_source::Owned{std::vector<u8>(0x1000)}};
     const u64 level_ends = cpu.cycles + 300'000'000;
     system.fs.rom_busy_until = level_ends;
     read(10, 0, 0x1000);
     CHECK(wakes_after() == 518'958);
     CHECK(system.fs.rom_busy_until == level_ends);
+
+    const u32 host = create_on_card(u"file");
+    write(host, 0x1000);
+    CHECK(wakes_after() == 259'479);
+    read(host, 0, 0x1000);
+    CHECK(wakes_after() == 518'958);
+}
+
+TEST_CASE_FIXTURE(Files, "copies of files share one limit, and take the time of a read") {
+    system.fs.files[10] = {"owned", file_source::Owned{std::vector<u8>(100 << 20)}};
+    const auto copy_half = [&] { return file_from(to_file(10, {0x08010100, 0, 0, 50 << 20, 0})); };
+    const u64 before = cpu.cycles;
+    const u32 second = file_from(to_file(10, {0x080C0000}));
+    CHECK(kernel.threads.at(0).deadline.value() - before > 2'000'000'000);
+    copy_half();
+    for (const u32 refused : {copy_half(), file_from(to_file(10, {0x080C0000}))})
+        CHECK(refused == 0xD960442C);
+    to_file(second, {0x08080000});
+    CHECK(to_file(copy_half(), {0x08040000}) == Words{0x080400C0, 0, 50 << 20, 0});
 }
 
 TEST_CASE_FIXTURE(Files, "what the game's file has lost is an error each time, and the rest still reads" *

@@ -24,7 +24,8 @@ using file_source::Owned;
 /// As much as a console has memory.
 constexpr u32 max_write_size = 256 << 20;
 constexpr u32 max_read_buffer_size = 4 << 20;
-constexpr u64 max_part_size = 256 << 20;
+/// Of what all of a title's open files hold in memory.
+constexpr u64 max_owned_size = 256 << 20;
 
 constexpr u32 mapped_buffer_descriptor(u32 size, u32 permissions) {
     return size << 4 | 8 | permissions << 1;
@@ -91,7 +92,7 @@ u32 read_into_guest(System& system, const FileSource& source, u64 offset, u32 si
 
 /// Titles count on their other threads running while one loads. Transfers of one medium queue behind each
 /// other, but none waits longer than it takes: music goes on while a level loads.
-void wait_for_medium(System& system, u64& busy_until, u32 count) {
+void wait_for_medium(System& system, u64& busy_until, u64 count) {
     constexpr u64 ns_per_byte = 94;
     constexpr u64 shortest_transfer_ns = 80'346;
     constexpr u64 access_ns = 582'778;
@@ -146,13 +147,25 @@ void write_file(System& system, CommandBuffer request) {
         host ? write_from_guest(system, *host, request.wide(1), size, source) : FsOutcome<>{};
     reply(request, code_of(outcome), {host && outcome ? size : 0},
           {mapped_buffer_descriptor(size, memory::permission::read), source});
+    if (host) wait_for_medium(system, system.fs.host_busy_until, size > max_write_size ? 0 : size);
+}
+
+u64 owned_size(const FileSource& source) {
+    const auto* owned = std::get_if<Owned>(&source);
+    return owned ? owned->bytes.size() : 0;
+}
+
+u64 owned_size(const FsService& service) {
+    u64 size = 0;
+    for (const auto& [id, file] : service.files) size += owned_size(file.source);
+    return size;
 }
 
 /// `size` bytes, which the file has by its own account, as a file of their own. Only those of the title's
 /// image stay where they are.
 FsOutcome<FileSource> part_of(const FileSource& source, u64 start, u64 size) {
     if (auto range = part_in_image(source, start, size)) return std::move(*range);
-    if (size > max_part_size) return fs_result::host_failure;
+    if (size > max_owned_size) return fs_result::host_failure;
     Owned part{std::vector<u8>(size)};
     std::visit(
         overloaded{
@@ -172,8 +185,7 @@ void open_part(System& system, CommandBuffer request) {
     const u64 length = size_of(file->source), start = std::min(request.wide(1), length);
     auto part = part_of(file->source, start, std::min(request.wide(3), length - start));
     if (!part) return reply_result(request, part.error());
-    const u32 id = register_open_file(system.fs, {name_of_part(file->name, start, length), std::move(*part)});
-    reply_handle(request, new_file_session(system.kernel, id));
+    reply_with_file(system, request, OpenFile{name_of_part(file->name, start, length), std::move(*part)});
 }
 
 void get_size(System& system, CommandBuffer request) {
@@ -194,9 +206,8 @@ void close_file(System& system, CommandBuffer request) {
 
 /// Titles give each of their threads a session, and each closes its own.
 void open_second_session(System& system, CommandBuffer request) {
-    const OpenFile* file = file_of(system.fs, request);
-    const u32 id = file ? register_open_file(system.fs, *file) : request.target.session_id;
-    reply_handle(request, new_file_session(system.kernel, id));
+    if (const OpenFile* file = file_of(system.fs, request)) return reply_with_file(system, request, *file);
+    reply_handle(request, new_file_session(system.kernel, request.target.session_id));
 }
 
 // clang-format off
@@ -243,6 +254,20 @@ std::optional<ImageRange> part_in_image(const FileSource& source, u64 start, u64
 
 std::string name_of_part(std::string_view whole, u64 start, u64 whole_size) {
     return fmt::format("{}#{}/{}", whole, start, whole_size);
+}
+
+void reply_with_file(System& system, CommandBuffer request, FsOutcome<OpenFile> file) {
+    const u64 copied = file ? owned_size(file->source) : 0;
+    if (copied > 0 && copied + owned_size(system.fs) > max_owned_size) {
+        fs_log.error("fs: {} does not open, the title has too many files in memory", file->name);
+        file = fs_result::host_failure;
+    }
+    if (file)
+        reply_handle(request,
+                     new_file_session(system.kernel, register_open_file(system.fs, std::move(*file))));
+    else
+        reply_result(request, file.error());
+    if (copied > 0) wait_for_medium(system, system.fs.rom_busy_until, copied);
 }
 
 bool fs_file_handle(System& system, CommandBuffer request, u32 header) {

@@ -2,6 +2,7 @@
 // entry goes with the close command, and the session with its handle.
 #pragma once
 
+#include "core/services/fs/results.h"
 #include "core/services/fs/service.h"
 
 namespace core {
@@ -22,6 +23,10 @@ std::optional<file_source::ImageRange> part_in_image(const FileSource& source, u
 
 /// "romfs:/#16/4096" is what begins at 16 in the 4,096 bytes of "romfs:/".
 std::string name_of_part(std::string_view whole, u64 start, u64 whole_size);
+
+/// Opens a session on it, or tells the failure. A file that was copied into memory takes the time of a read,
+/// and all of them together have a limit.
+void reply_with_file(System& system, CommandBuffer request, FsOutcome<OpenFile> file);
 
 Handle new_file_session(Kernel& kernel, u32 file_id);
 Handle new_directory_session(Kernel& kernel, u32 directory_id);

@@ -47,11 +47,6 @@ FsOutcome<OpenFile> open_in(System& system, const OpenArchive& archive, GuestPat
     return fs_result::no_such_content;
 }
 
-void reply_with_file(System& system, CommandBuffer request, FsOutcome<OpenFile> file) {
-    if (!file) return reply_result(request, file.error());
-    reply_handle(request, new_file_session(system.kernel, register_open_file(system.fs, std::move(*file))));
-}
-
 void open_file(System& system, CommandBuffer request) {
     const auto archive = system.fs.archives.find(request.wide(2));
     if (archive == system.fs.archives.end()) return reply_result(request, fs_result::unknown_handle);
