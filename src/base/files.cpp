@@ -50,11 +50,6 @@ Result<void> write_through_to_disk(File file, std::span<const u8> bytes) {
     return write_and_close(std::move(file), {});
 }
 
-Result<void> create_if_missing(const std::filesystem::path& path) {
-    if (!path_exists(path)) TRY(open_file(path, "ab"));
-    return {};
-}
-
 } // namespace
 
 Result<std::vector<u8>> read_file(const std::filesystem::path& path) {
@@ -92,7 +87,6 @@ Result<void> replace_file(const std::filesystem::path& path, std::span<const u8>
 }
 
 Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes) {
-    TRY(create_if_missing(path));
     auto file = open_file(path, "r+b");
     TRY(file);
     if (!seek_file(file->get(), offset)) return last_c_library_error();
@@ -100,7 +94,7 @@ Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::s
 }
 
 Result<void> set_file_size(const std::filesystem::path& path, u64 size) {
-    TRY(create_if_missing(path));
+    if (!path_exists(path)) TRY(open_file(path, "ab"));
     return resize(path, size);
 }
 

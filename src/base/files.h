@@ -45,7 +45,7 @@ Result<void> rename_file(const std::filesystem::path& from, const std::filesyste
 /// Writes "<path>.new" and moves it over `path`: a failure or crash leaves the old file whole.
 Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes);
 
-/// Writes into a file, or a new one, and keeps the rest of it. Succeeds as `write_file` does.
+/// Writes into a file that exists, and keeps the rest of it. Succeeds as `write_file` does.
 Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes);
 
 /// Makes the file when it is missing. New bytes are zero.

@@ -441,6 +441,23 @@ TEST_CASE_FIXTURE(Files, "a write that is not stored is told to the title") {
     CHECK(log.count("fs: writing ") == 3);
 }
 
+TEST_CASE_FIXTURE(Files, "an open save that vanishes is not made again, and the player is told once") {
+    const u32 file = create_on_card(u"save");
+    write(file, 8);
+    std::filesystem::rename(in_user_dir("sdmc"), in_user_dir("synced"));
+    for (int again = 0; again < 2; ++again) {
+        CHECK(write(file, 4) == Words{0x08030082, 0xD960442C, 0, 0x4A, buffer});
+        CHECK(to_file(file, {0x08050080, 4, 0})[1] == 0xD960442C);
+    }
+    CHECK_FALSE(base::path_exists(in_user_dir("sdmc")));
+    REQUIRE(system.diagnostics.untold.size() == 1);
+    CHECK(system.diagnostics.untold[0].find("was moved or deleted meanwhile") != std::string::npos);
+
+    std::filesystem::rename(in_user_dir("synced"), in_user_dir("sdmc"));
+    CHECK(write(file, 4)[1] == 0);
+    CHECK(*base::size_of_file(in_user_dir("sdmc/save")) == 8);
+}
+
 TEST_CASE_FIXTURE(Files, "a directory hands out its entries in the order of their bytes") {
     put_file(in_user_dir("sdmc/readme.first.text"), "12345");
     put_file(in_user_dir("sdmc/Save.bak/inside"), "");

@@ -31,13 +31,13 @@ constexpr u32 mapped_buffer_descriptor(u32 size, u32 permissions) {
     return size << 4 | 8 | permissions << 1;
 }
 
-const OpenFile* file_of(const FsService& service, CommandBuffer request) {
+OpenFile* file_of(FsService& service, CommandBuffer request) {
     const auto found = service.files.find(request.target.session_id);
     return found == service.files.end() ? nullptr : &found->second;
 }
 
-const HostFile* host_file_of(const FsService& service, CommandBuffer request) {
-    const OpenFile* file = file_of(service, request);
+HostFile* host_file_of(FsService& service, CommandBuffer request) {
+    OpenFile* file = file_of(service, request);
     return file ? std::get_if<HostFile>(&file->source) : nullptr;
 }
 
@@ -126,7 +126,7 @@ void read_file(System& system, CommandBuffer request) {
                     count);
 }
 
-FsOutcome<> write_from_guest(System& system, const HostFile& host, u64 offset, u32 size, u32 source) {
+FsOutcome<> write_from_guest(System& system, HostFile& host, u64 offset, u32 size, u32 source) {
     if (size > max_write_size) {
         host_archive_log.error("fs: writing {} failed: {} bytes are more than a title has",
                                base::path_to_text(host.path), size);
@@ -138,16 +138,24 @@ FsOutcome<> write_from_guest(System& system, const HostFile& host, u64 offset, u
     return host_file_write_at(host, offset, bytes);
 }
 
+/// A title may keep a failure to itself.
+void tell_of_failure(System& system, const HostFile& host, const FsOutcome<>& outcome) {
+    if (outcome) return;
+    if (const auto trouble = host_file_trouble(host)) tell_player(system.diagnostics, *trouble);
+}
+
 /// What cannot be written at all takes no byte, and succeeds.
 void write_file(System& system, CommandBuffer request) {
     const u32 size = request[3];
     const u32 source = request[6];
-    const HostFile* host = host_file_of(system.fs, request);
+    HostFile* host = host_file_of(system.fs, request);
     const auto outcome =
         host ? write_from_guest(system, *host, request.wide(1), size, source) : FsOutcome<>{};
     reply(request, code_of(outcome), {host && outcome ? size : 0},
           {mapped_buffer_descriptor(size, memory::permission::read), source});
-    if (host) wait_for_medium(system, system.fs.host_busy_until, size > max_write_size ? 0 : size);
+    if (!host) return;
+    tell_of_failure(system, *host, outcome);
+    wait_for_medium(system, system.fs.host_busy_until, size > max_write_size ? 0 : size);
 }
 
 u64 owned_size(const FileSource& source) {
@@ -195,8 +203,10 @@ void get_size(System& system, CommandBuffer request) {
 }
 
 void set_size(System& system, CommandBuffer request) {
-    const HostFile* host = host_file_of(system.fs, request);
-    reply_result(request, host ? code_of(host_file_set_size(*host, request.wide(1))) : fs_result::success);
+    HostFile* host = host_file_of(system.fs, request);
+    const auto outcome = host ? host_file_set_size(*host, request.wide(1)) : FsOutcome<>{};
+    if (host) tell_of_failure(system, *host, outcome);
+    reply_result(request, code_of(outcome));
 }
 
 void close_file(System& system, CommandBuffer request) {

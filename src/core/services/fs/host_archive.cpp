@@ -53,8 +53,10 @@ void ensure_archive_dir(const Path& folder) {
     (void)write_format_file(folder, default_format_info(folder));
 }
 
-void ensure_parent_of(const Path& file) {
-    if (!path_exists(file)) (void)base::create_folders(file.parent_path());
+void make_if_new_here(HostFile& file) {
+    if (!std::exchange(file.is_new_here, false) || path_exists(file.path)) return;
+    (void)base::create_folders(file.path.parent_path());
+    (void)base::write_file(file.path, "");
 }
 
 /// Whether something new can be put at `target`.
@@ -144,7 +146,7 @@ FsOutcome<> host_archive_create_file(const HostFolder& folder, std::string_view 
     TRY(target);
     if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
-    return host_file_set_size({*target, folder.archive}, size);
+    return on_host(*target, base::set_file_size(*target, size), results_in(folder.archive).disk_full);
 }
 
 FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view path) {
@@ -221,17 +223,27 @@ size_t host_file_read_at(const HostFile& file, u64 offset, std::span<u8> destina
     return std::fread(destination.data(), 1, destination.size(), opened->get());
 }
 
-FsOutcome<> host_file_write_at(const HostFile& file, u64 offset, std::span<const u8> bytes) {
-    ensure_parent_of(file.path);
+FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> bytes) {
+    make_if_new_here(file);
     const auto written = base::write_file_at(file.path, offset, bytes);
     if (written) return {};
     host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file.path), written.error());
     return base::is_disk_full(written.error()) ? results_in(file.archive).disk_full : fs_result::host_failure;
 }
 
-FsOutcome<> host_file_set_size(const HostFile& file, u64 size) {
-    ensure_parent_of(file.path);
+FsOutcome<> host_file_set_size(HostFile& file, u64 size) {
+    make_if_new_here(file);
+    // `set_file_size` would make it.
+    const auto exists = base::size_of_file(file.path);
+    TRY(on_host(file.path, exists ? base::Result<void>() : exists.error()));
     return on_host(file.path, base::set_file_size(file.path, size), results_in(file.archive).disk_full);
+}
+
+std::optional<std::string> host_file_trouble(const HostFile& file) {
+    const std::string name = base::lossy_utf8(base::path_to_text(file.path));
+    if (!path_exists(file.path))
+        return fmt::format("The game can't save: {} was moved or deleted meanwhile. Put it back.", name);
+    return std::nullopt;
 }
 
 } // namespace core

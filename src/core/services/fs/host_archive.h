@@ -52,8 +52,10 @@ FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view f
 
 /// A read never fails: it is short.
 size_t host_file_read_at(const file_source::HostFile& file, u64 offset, std::span<u8> destination);
-/// These two make the file again, with its folders, when it was deleted while open.
-FsOutcome<> host_file_write_at(const file_source::HostFile& file, u64 offset, std::span<const u8> bytes);
-FsOutcome<> host_file_set_size(const file_source::HostFile& file, u64 size);
+/// These two fail for a file that has gone: a new one would hold zeros, and little of what was saved.
+FsOutcome<> host_file_write_at(file_source::HostFile& file, u64 offset, std::span<const u8> bytes);
+FsOutcome<> host_file_set_size(file_source::HostFile& file, u64 size);
+/// After such a failure, what the player can do about it.
+std::optional<std::string> host_file_trouble(const file_source::HostFile& file);
 
 } // namespace core

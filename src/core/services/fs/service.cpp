@@ -1,5 +1,6 @@
 #include "core/services/fs/service.h"
 
+#include "base/files.h"
 #include "core/kernel/kernel.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/sessions.h"
@@ -36,9 +37,13 @@ bool FsService::rebind_user_dir(u64 program_id) {
         auto* host = std::get_if<file_source::HostFile>(&file.source);
         if (!host) continue;
         const auto place = rebase_host_path(host->path, user_dir, program_id);
-        *host = place && place->is_inside ? file_source::HostFile{place->path, place->archive}
-                                          : file_source::HostFile{};
-        all_placed &= !host->path.empty();
+        const bool is_placed = place && place->is_inside;
+        *host = {};
+        if (is_placed)
+            *host = {.path = place->path,
+                     .archive = place->archive,
+                     .is_new_here = !base::path_exists(place->path)};
+        all_placed &= is_placed;
     }
     return all_placed;
 }

@@ -61,6 +61,8 @@ struct HostFile {
     std::filesystem::path path;
     /// Not saved, since the path tells it.
     ArchiveId archive = ArchiveId::save_data;
+    /// Only in a loaded state, for a file that this computer never had: the first write makes it.
+    bool is_new_here = false;
 };
 
 struct Owned {
