@@ -53,6 +53,9 @@ Result<void> set_file_size(const std::filesystem::path& path, u64 size);
 
 Result<u64> size_of_file(const std::filesystem::path& path);
 
+/// Less than its size for a file with holes; 0 for what cannot be looked at.
+u64 size_on_disk(const std::filesystem::path& path);
+
 /// A file, or a folder with all that is in it. A link goes, and what it leads to stays.
 Result<void> remove_tree(const std::filesystem::path& path);
 

@@ -1,5 +1,6 @@
 #ifndef _WIN32
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -33,6 +34,12 @@ Result<void> resize(const std::filesystem::path& path, u64 size) {
     std::error_code code;
     std::filesystem::resize_file(path, size, code);
     return result_of(code);
+}
+
+u64 size_on_disk(const std::filesystem::path& path) {
+    constexpr u64 block_size = 512;
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 ? u64(status.st_blocks) * block_size : 0;
 }
 
 Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to) {

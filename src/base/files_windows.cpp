@@ -107,6 +107,11 @@ Result<void> resize(const Path& path, u64 size) {
     });
 }
 
+/// Holes are rare here: whoever wants them has to ask.
+u64 size_on_disk(const Path& path) {
+    return size_of_file(path).value_or(0);
+}
+
 Result<void> rename_file(const Path& from, const Path& to) {
     return insist(to, [&] {
         if (MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING | MOVEFILE_COPY_ALLOWED))

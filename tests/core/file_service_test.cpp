@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "core/services/shared_font/glyphs.h"
 #include "support/bare_console.h"
+#include "support/eventually.h"
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
@@ -429,7 +430,7 @@ TEST_CASE_FIXTURE(Files, "a write that is not stored is told to the title") {
     CHECK(write(file, 8) == Words{0x08030082, 0, 8, 0x8A, buffer});
     const LogCapture log;
     CHECK(write(file, 0x10000001) == Words{0x08030082, 0xD960442C, 0, 0x1A, buffer});
-    CHECK(to_file(file, {0x08050080, 0, 0x80000000})[1] == 0xD960442C);
+    CHECK(to_file(file, {0x08050080, 0, 0x80000000})[1] == 0xC86044D2);
     CHECK(*base::size_of_file(in_user_dir("sdmc/file")) == 8);
 
     // A full disk takes the bytes into the library's buffer, and only says so when that is emptied.
@@ -456,6 +457,29 @@ TEST_CASE_FIXTURE(Files, "an open save that vanishes is not made again, and the 
     std::filesystem::rename(in_user_dir("synced"), in_user_dir("sdmc"));
     CHECK(write(file, 4)[1] == 0);
     CHECK(*base::size_of_file(in_user_dir("sdmc/save")) == 8);
+}
+
+TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other programs still have room") {
+    put_file(in_user_dir("savedata/00000000000000AB/file"), "");
+    const auto result_of_filling = [&](u32 archive) {
+        const auto disk = std::filesystem::space(path);
+        const u64 size = disk.available - std::min<u64>(100 << 20, disk.capacity / 32);
+        const u32 result = user({0x08080202, 0, archive, 0, 3, put_text(file_path, "large"), 0,
+                                 static_cast<u32>(size), static_cast<u32>(size >> 32), 0, file_path})[1];
+        if (result == 0) on_entry(0x0804, archive, "large");
+        return result;
+    };
+    open_archive(sd_card);
+    open_archive(save_data);
+    // Whoever else uses the disk may free some of it just then.
+    CHECK(eventually([&] { return result_of_filling(1) == 0xC86044D2; }));
+    CHECK(eventually([&] { return result_of_filling(2) == 0xD960442C; }));
+    CHECK(base::list_folder(in_user_dir("sdmc"))->empty());
+
+    const u32 file = create_on_card(u"small");
+    CHECK(to_file(file, {0x08050080, 0, 0x1000000})[1] == 0xC86044D2);
+    REQUIRE(system.diagnostics.untold.size() == 1);
+    CHECK(system.diagnostics.untold[0].find("has too little room") != std::string::npos);
 }
 
 TEST_CASE_FIXTURE(Files, "a directory hands out its entries in the order of their bytes") {

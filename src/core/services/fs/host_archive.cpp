@@ -9,6 +9,7 @@
 #include "core/services/fs/archive_rules.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
+#include "fs/region.h"
 
 namespace core {
 
@@ -25,15 +26,19 @@ ResultCode log_host_error(const Path& path, const base::Error& error) {
     return fs_result::host_failure;
 }
 
-FsOutcome<> on_host(const Path& path, const base::Result<void>& result,
-                    ResultCode if_disk_full = fs_result::host_failure) {
-    if (result) return {};
-    const ResultCode failure = log_host_error(path, result.error());
-    return base::is_disk_full(result.error()) ? if_disk_full : failure;
-}
-
 const EntryResults& results_in(ArchiveId archive) {
     return find_archive_rules(archive)->entries;
+}
+
+ResultCode code_of_failure(const base::Error& error, ArchiveId archive) {
+    return base::is_disk_full(error) ? results_in(archive).disk_full : fs_result::host_failure;
+}
+
+FsOutcome<> on_host(const Path& path, const base::Result<void>& result,
+                    ArchiveId archive = ArchiveId::save_data) {
+    if (result) return {};
+    log_host_error(path, result.error());
+    return code_of_failure(result.error(), archive);
 }
 
 FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
@@ -51,6 +56,31 @@ base::Result<void> write_format_file(const Path& folder, const FormatInfo& info)
 void ensure_archive_dir(const Path& folder) {
     if (is_folder(folder) || !base::create_folders(folder) || path_exists(format_file_path(folder))) return;
     (void)write_format_file(folder, default_format_info(folder));
+}
+
+/// The last of a disk is for other programs, which suffer without it.
+base::Result<void> require_room(const Path& file, u64 bytes) {
+    constexpr u64 most_kept_free = 256 << 20;
+    std::error_code unknown;
+    const auto disk = std::filesystem::space(file.parent_path(), unknown);
+    const u64 kept_free = std::min<u64>(most_kept_free, disk.capacity / 16);
+    if (unknown || (disk.available >= kept_free && disk.available - kept_free >= bytes)) return {};
+    return base::reason_of(std::make_error_code(std::errc::no_space_on_device));
+}
+
+base::Result<void> write_with_room(const Path& file, u64 offset, std::span<const u8> bytes) {
+    const u64 size = base::size_of_file(file).value_or(0);
+    const u64 end = std::max(fs::saturating_add(offset, bytes.size()), size);
+    // Else the file does not grow and has no hole to fill, so the disk gives nothing.
+    if (end > base::size_on_disk(file)) TRY(require_room(file, std::max<u64>(end - size, bytes.size())));
+    return base::write_file_at(file, offset, bytes);
+}
+
+base::Result<void> resize_with_room(const Path& file, u64 size) {
+    const auto before = base::size_of_file(file);
+    TRY(before);
+    if (size > *before) TRY(require_room(file, size - *before));
+    return base::set_file_size(file, size);
 }
 
 void make_if_new_here(HostFile& file) {
@@ -137,7 +167,7 @@ FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string
         return parent == folder.path || is_folder(parent) ? results.no_such_file : results.no_such_directory;
     }
     TRY(prepare_place(folder, *target));
-    TRY(on_host(*target, base::write_file(*target, ""), results.disk_full));
+    TRY(on_host(*target, base::write_file(*target, ""), folder.archive));
     return file;
 }
 
@@ -146,7 +176,8 @@ FsOutcome<> host_archive_create_file(const HostFolder& folder, std::string_view 
     TRY(target);
     if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
-    return on_host(*target, base::set_file_size(*target, size), results_in(folder.archive).disk_full);
+    TRY(on_host(*target, require_room(*target, size), folder.archive));
+    return on_host(*target, base::set_file_size(*target, size), folder.archive);
 }
 
 FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view path) {
@@ -189,7 +220,7 @@ FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view p
     if (*target == folder.path) ensure_archive_dir(folder.path);
     if (*target == folder.path || path_exists(*target)) return results.directory_exists;
     TRY(prepare_place(folder, *target));
-    return on_host(*target, base::create_folders(*target), results.disk_full);
+    return on_host(*target, base::create_folders(*target), folder.archive);
 }
 
 FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view path, bool recursive) {
@@ -225,24 +256,23 @@ size_t host_file_read_at(const HostFile& file, u64 offset, std::span<u8> destina
 
 FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> bytes) {
     make_if_new_here(file);
-    const auto written = base::write_file_at(file.path, offset, bytes);
+    const auto written = write_with_room(file.path, offset, bytes);
     if (written) return {};
     host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file.path), written.error());
-    return base::is_disk_full(written.error()) ? results_in(file.archive).disk_full : fs_result::host_failure;
+    return code_of_failure(written.error(), file.archive);
 }
 
 FsOutcome<> host_file_set_size(HostFile& file, u64 size) {
     make_if_new_here(file);
-    // `set_file_size` would make it.
-    const auto exists = base::size_of_file(file.path);
-    TRY(on_host(file.path, exists ? base::Result<void>() : exists.error()));
-    return on_host(file.path, base::set_file_size(file.path, size), results_in(file.archive).disk_full);
+    return on_host(file.path, resize_with_room(file.path, size), file.archive);
 }
 
-std::optional<std::string> host_file_trouble(const HostFile& file) {
+std::optional<std::string> host_file_trouble(const HostFile& file, u64 size) {
     const std::string name = base::lossy_utf8(base::path_to_text(file.path));
     if (!path_exists(file.path))
         return fmt::format("The game can't save: {} was moved or deleted meanwhile. Put it back.", name);
+    if (!require_room(file.path, size))
+        return fmt::format("The game can't save: the disk with {} has too little room.", name);
     return std::nullopt;
 }
 

@@ -55,7 +55,7 @@ size_t host_file_read_at(const file_source::HostFile& file, u64 offset, std::spa
 /// These two fail for a file that has gone: a new one would hold zeros, and little of what was saved.
 FsOutcome<> host_file_write_at(file_source::HostFile& file, u64 offset, std::span<const u8> bytes);
 FsOutcome<> host_file_set_size(file_source::HostFile& file, u64 size);
-/// After such a failure, what the player can do about it.
-std::optional<std::string> host_file_trouble(const file_source::HostFile& file);
+/// After such a failure with `size` bytes, what the player should know.
+std::optional<std::string> host_file_trouble(const file_source::HostFile& file, u64 size);
 
 } // namespace core
