@@ -482,6 +482,22 @@ TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other progra
     CHECK(system.diagnostics.untold[0].find("has too little room") != std::string::npos);
 }
 
+TEST_CASE_FIXTURE(Files, "a folder of the card is read once for many new files, and again after a change") {
+    open_archive(sd_card);
+    const LogCapture log(base::LogLevel::trace);
+    constexpr u32 count = 300;
+    for (u32 i = 0; i < count; ++i) {
+        CHECK(on_entry(0x0808, 1, fmt::format("New{}", i)) == 0);
+        CHECK(on_entry(0x0808, 1, fmt::format("NEW{}", i)) == 0xC82044BE);
+        CHECK(on_entry(0x0805, 1, fmt::format("new{}", i), "moved") == 0);
+        CHECK(on_entry(0x0804, 1, "MOVED") == 0);
+    }
+    CHECK(log.count("reading the names in") < count / 10);
+
+    put_file(in_user_dir("sdmc/SONG.OGG"), "copied in by the player");
+    CHECK(eventually([&] { return on_entry(0x0802, 1, "song.ogg") == 0; }));
+}
+
 TEST_CASE_FIXTURE(Files, "a directory hands out its entries in the order of their bytes") {
     put_file(in_user_dir("sdmc/readme.first.text"), "12345");
     put_file(in_user_dir("sdmc/Save.bak/inside"), "");

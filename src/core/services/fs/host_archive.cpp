@@ -7,6 +7,7 @@
 #include "base/system_error.h"
 #include "base/text.h"
 #include "core/services/fs/archive_rules.h"
+#include "core/services/fs/folder_names.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
 #include "fs/region.h"
@@ -167,6 +168,7 @@ FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string
         return parent == folder.path || is_folder(parent) ? results.no_such_file : results.no_such_directory;
     }
     TRY(prepare_place(folder, *target));
+    const OwnChange change(*target);
     TRY(on_host(*target, base::write_file(*target, ""), folder.archive));
     return file;
 }
@@ -177,6 +179,7 @@ FsOutcome<> host_archive_create_file(const HostFolder& folder, std::string_view 
     if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
     TRY(on_host(*target, require_room(*target, size), folder.archive));
+    const OwnChange change(*target);
     return on_host(*target, base::set_file_size(*target, size), folder.archive);
 }
 
@@ -184,6 +187,7 @@ FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view 
     const auto target = resolve(folder, path);
     TRY(target);
     TRY(require_file(folder, *target));
+    const OwnChange change(*target);
     return on_host(*target, base::remove_tree(*target));
 }
 
@@ -194,6 +198,7 @@ FsOutcome<> host_archive_rename_file(const HostFolder& folder, std::string_view 
     TRY(require_file(folder, *source));
     if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
+    const OwnChange leaving(*source), coming(*target);
     return on_host(*target, base::rename_file(*source, *target));
 }
 
@@ -220,6 +225,7 @@ FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view p
     if (*target == folder.path) ensure_archive_dir(folder.path);
     if (*target == folder.path || path_exists(*target)) return results.directory_exists;
     TRY(prepare_place(folder, *target));
+    const OwnChange change(*target);
     return on_host(*target, base::create_folders(*target), folder.archive);
 }
 
@@ -234,6 +240,7 @@ FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view p
         if (!children) return log_host_error(*target, children.error());
         if (!children->empty()) return results.directory_not_empty;
     }
+    const OwnChange change(*target);
     return on_host(*target, base::remove_tree(*target));
 }
 
@@ -245,6 +252,7 @@ FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view f
     TRY(require_directory(folder, *source));
     if (path_exists(*target)) return results.directory_exists;
     if (!is_folder(target->parent_path())) return results.no_place_to_move_to;
+    const OwnChange leaving(*source), coming(*target);
     return on_host(*target, base::rename_file(*source, *target));
 }
 

@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "core/services/fs/folder_names.h"
 
 namespace core {
 
@@ -56,19 +57,6 @@ std::optional<Path> append_plain_names(Path folder, std::span<const std::string>
         folder /= base::text_to_path(name);
     }
     return folder;
-}
-
-/// The first in byte order that has the name but for the case of ASCII letters.
-std::optional<Path> find_in_any_case(const Path& folder, std::string_view name) {
-    std::optional<Path> found;
-    std::error_code code;
-    for (std::filesystem::directory_iterator at(folder, code), end; !code && at != end; at.increment(code)) {
-        const Path& entry = at->path();
-        if (base::equal_ignoring_ascii_case(base::path_to_text(entry.filename()), name) &&
-            (!found || entry < *found))
-            found = entry;
-    }
-    return found;
 }
 
 /// What is missing to the end keeps the names as they are.
