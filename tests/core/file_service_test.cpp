@@ -6,6 +6,7 @@
 #include "base/bytes.h"
 #include "base/environment.h"
 #include "base/files.h"
+#include "core/cheats/cheat_file.h"
 #include "core/services/shared_font/glyphs.h"
 #include "support/bare_console.h"
 #include "support/eventually.h"
@@ -480,6 +481,16 @@ TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other progra
     CHECK(to_file(file, {0x08050080, 0, 0x1000000})[1] == 0xC86044D2);
     REQUIRE(system.diagnostics.untold.size() == 1);
     CHECK(system.diagnostics.untold[0].find("has too little room") != std::string::npos);
+}
+
+TEST_CASE_FIXTURE(Files, "saves below an id in lower case are found on every system") {
+    put_file(in_user_dir("savedata/00000000000000ab/file"), "save");
+    put_file(in_user_dir("extdata/00000000000000cd/file"), "extra");
+    CHECK(open_archive(save_data)[1] == 0);
+    CHECK(open_archive(extra_data, {1, 0xCD, 0})[1] == 0);
+    for (const u32 archive : {1, 2}) CHECK(on_entry(0x0802, archive, "file") == 0);
+    put_file(*this / "cheats/00000000000000ab.txt", "[A]\n1");
+    CHECK(load_cheat_file(cheat_file_path(path, 0xAB)).size() == 1);
 }
 
 TEST_CASE_FIXTURE(Files, "a folder of the card is read once for many new files, and again after a change") {

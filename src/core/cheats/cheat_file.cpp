@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "core/id_path.h"
 
 namespace core {
 
@@ -111,7 +112,7 @@ std::string mark_cheat(std::string_view text, size_t place, bool enabled) {
 }
 
 std::filesystem::path cheat_file_path(const std::filesystem::path& data_dir, u64 program_id) {
-    return data_dir / "cheats" / fmt::format("{:016X}.txt", program_id);
+    return path_of_id(data_dir / "cheats", program_id, ".txt");
 }
 
 std::vector<Cheat> load_cheat_file(const std::filesystem::path& path) {

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/text.h"
+#include "core/id_path.h"
 #include "fs/blz.h"
 #include "fs/patch.h"
 
@@ -84,9 +85,7 @@ void patch_code(std::vector<u8>& code, const path& file, fs::ApplyPatch apply) {
 } // namespace
 
 path mods_dir(const path& data_dir, u64 program_id) {
-    const path upper = data_dir / "mods" / fmt::format("{:016X}", program_id);
-    const path lower = data_dir / "mods" / fmt::format("{:016x}", program_id);
-    return !base::path_exists(upper) && base::path_exists(lower) ? lower : upper;
+    return path_of_id(data_dir / "mods", program_id);
 }
 
 path mod_textures_dir(const path& data_dir, u64 program_id) {

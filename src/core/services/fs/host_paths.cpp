@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
+#include "core/id_path.h"
 #include "core/services/fs/folder_names.h"
 
 namespace core {
@@ -13,10 +14,6 @@ namespace {
 
 using Path = std::filesystem::path;
 using Elements = std::vector<std::string>;
-
-std::string id_text(u64 id) {
-    return fmt::format("{:016X}", id);
-}
 
 /// Windows finds its devices in every folder, and whatever extension follows.
 bool is_device_name(std::string_view name) {
@@ -131,15 +128,15 @@ std::optional<ArchiveFolder> archive_folder_of(const Elements& tail, const Path&
 } // namespace
 
 Path savedata_dir(const Path& user_dir, u64 program_id) {
-    return user_dir / "savedata" / id_text(program_id);
+    return path_of_id(user_dir / "savedata", program_id);
 }
 
 Path extdata_dir(const Path& user_dir, u64 id, bool shared) {
-    return shared ? user_dir / "extdata" / "shared" / id_text(id) : user_dir / "extdata" / id_text(id);
+    return path_of_id(shared ? user_dir / "extdata" / "shared" : user_dir / "extdata", id);
 }
 
 Path system_save_dir(const Path& user_dir, u64 id) {
-    return user_dir / "nand" / "system-save" / id_text(id);
+    return path_of_id(user_dir / "nand" / "system-save", id);
 }
 
 Path sd_card_dir(const Path& user_dir) {
