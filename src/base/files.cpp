@@ -136,6 +136,15 @@ bool is_folder(const std::filesystem::path& path) {
     return std::filesystem::is_directory(path, ignored);
 }
 
+bool is_link(const std::filesystem::path& path) {
+    return kind_of_entry(path) == EntryKind::link;
+}
+
+bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder) {
+    const auto end = follow_links(path), root = follow_links(folder);
+    return end && root && std::ranges::mismatch(*root, *end).in1 == root->end();
+}
+
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path) {
     std::vector<std::filesystem::path> entries;
     std::error_code code;

@@ -68,8 +68,13 @@ bool is_folder(const std::filesystem::path& path);
 /// A file, a folder or anything else.
 bool path_exists(const std::filesystem::path& path);
 
-/// A symbolic link, or on Windows also a junction.
+/// What stands at a path itself. A link is a symbolic one, or on Windows also a junction.
+enum class EntryKind { none, link, folder, file };
+EntryKind kind_of_entry(const std::filesystem::path& path);
 bool is_link(const std::filesystem::path& path);
+/// Whether what is at `path` lies in `folder` once every link is followed. False for a link that leads
+/// nowhere.
+bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
 
 /// The paths directly in a folder, in byte order of their names.
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path);

@@ -54,9 +54,19 @@ Result<void> remove_entry(const std::filesystem::path& path) {
     return result_of(code);
 }
 
-bool is_link(const std::filesystem::path& path) {
+EntryKind kind_of_entry(const std::filesystem::path& path) {
     std::error_code ignored;
-    return std::filesystem::is_symlink(path, ignored);
+    const auto status = std::filesystem::symlink_status(path, ignored);
+    if (!std::filesystem::exists(status)) return EntryKind::none;
+    if (std::filesystem::is_symlink(status)) return EntryKind::link;
+    return std::filesystem::is_directory(status) ? EntryKind::folder : EntryKind::file;
+}
+
+Result<std::filesystem::path> follow_links(const std::filesystem::path& path) {
+    std::error_code code;
+    std::filesystem::path end = std::filesystem::canonical(path, code);
+    TRY(result_of(code));
+    return end;
 }
 
 } // namespace base

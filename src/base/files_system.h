@@ -15,4 +15,7 @@ Result<void> resize(const std::filesystem::path& path, u64 size);
 /// A file, a link or an empty folder, whose name is free afterwards. A missing one is fine.
 Result<void> remove_entry(const std::filesystem::path& path);
 
+/// Where a path leads in the end. It must exist.
+Result<std::filesystem::path> follow_links(const std::filesystem::path& path);
+
 } // namespace base

@@ -131,13 +131,30 @@ Result<void> remove_entry(const Path& path) {
     return {};
 }
 
-bool is_link(const Path& path) {
+EntryKind kind_of_entry(const Path& path) {
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    if (attributes == INVALID_FILE_ATTRIBUTES) return EntryKind::none;
+    const EntryKind plain = attributes & FILE_ATTRIBUTE_DIRECTORY ? EntryKind::folder : EntryKind::file;
+    if (!(attributes & FILE_ATTRIBUTE_REPARSE_POINT)) return plain;
     WIN32_FIND_DATAW found;
     const HANDLE search = FindFirstFileW(path.c_str(), &found);
-    if (search == INVALID_HANDLE_VALUE) return false;
+    if (search == INVALID_HANDLE_VALUE) return EntryKind::none;
     FindClose(search);
-    return (found.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT) &&
-           IsReparseTagNameSurrogate(found.dwReserved0);
+    return IsReparseTagNameSurrogate(found.dwReserved0) ? EntryKind::link : plain;
+}
+
+Result<Path> follow_links(const Path& path) {
+    constexpr DWORD everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+    const HANDLE end =
+        CreateFileW(path.c_str(), 0, everybody, nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+    if (end == INVALID_HANDLE_VALUE) return last_system_error();
+    std::wstring name(0x8000, L'\0');
+    const DWORD length = GetFinalPathNameByHandleW(end, name.data(), static_cast<DWORD>(name.size()), 0);
+    const Error failure = last_system_error();
+    CloseHandle(end);
+    if (length == 0 || length >= name.size()) return failure;
+    name.resize(length);
+    return Path(name);
 }
 
 } // namespace base

@@ -44,11 +44,12 @@ FsResult<std::vector<u8>> read_host_file(const path& file) {
     return std::move(*bytes);
 }
 
-FsResult<std::vector<HostDirEntry>> list_host_dir(const path& folder) {
+FsResult<std::vector<HostDirEntry>> list_host_dir(const path& folder, const path& mod_folder) {
     const auto paths = base::list_folder(folder);
     if (!paths) return host_failure(folder, paths.error().message);
     std::vector<HostDirEntry> entries;
     for (const path& entry : *paths) {
+        if (leads_out(entry, mod_folder)) continue;
         std::string name = path_to_text(entry.filename());
         if (base::is_utf8(name) && base::text_to_path(name) == entry.filename())
             entries.push_back({entry, std::move(name), base::is_folder(entry)});
@@ -155,9 +156,9 @@ bool leads_in_circles(const path& folder, const std::vector<path>& ancestors) {
     return ancestors.size() > deepest_folder || std::ranges::any_of(ancestors, is_folder_itself);
 }
 
-FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir,
-                              std::vector<path> ancestors = {}) {
-    const auto entries = list_host_dir(folder);
+/// The first of the ancestors is the mod's own folder.
+FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir, std::vector<path> ancestors) {
+    const auto entries = list_host_dir(folder, ancestors.front());
     TRY(entries);
     ancestors.push_back(folder);
     NameIndex files = files_in(tree, dir), directories = directories_in(tree, dir);
@@ -225,15 +226,16 @@ FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, Nam
     return {};
 }
 
-FsResult<void> apply_romfs_ext(ModTree& tree, const path& folder, size_t dir, const RomImage& image) {
-    const auto entries = list_host_dir(folder);
+FsResult<void> apply_romfs_ext(ModTree& tree, const path& folder, size_t dir, const RomImage& image,
+                               const path& mod_folder) {
+    const auto entries = list_host_dir(folder, mod_folder);
     TRY(entries);
     NameIndex files = files_in(tree, dir), directories = directories_in(tree, dir);
     for (const HostDirEntry& entry : *entries) {
         if (!entry.is_directory)
             TRY(apply_patch_or_stub(tree, entry, files, image));
         else if (const auto child = directories.find(entry.name))
-            TRY(apply_romfs_ext(tree, entry.path, *child, image));
+            TRY(apply_romfs_ext(tree, entry.path, *child, image, mod_folder));
         else
             logger.warn("mods: {} is for a directory the game doesn't have", path_to_text(entry.path));
     }
@@ -243,14 +245,22 @@ FsResult<void> apply_romfs_ext(ModTree& tree, const path& folder, size_t dir, co
 
 } // namespace
 
+bool leads_out(const path& entry, const path& mod_folder) {
+    if (!base::is_link(entry) || base::lies_in(entry, mod_folder)) return false;
+    logger.warn("mods: {} leads out of the mod's folder, it is left out",
+                base::lossy_utf8(path_to_text(entry)));
+    return true;
+}
+
 FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image, const path& mod_folder) {
     auto tree = copy_game_tree(view);
     TRY(tree);
     const size_t top = base_directory(*tree);
-    if (const path files = mod_folder / "romfs"; base::is_folder(files))
-        TRY(merge_host_dir(*tree, files, top));
-    if (const path patches = mod_folder / "romfs_ext"; base::is_folder(patches))
-        TRY(apply_romfs_ext(*tree, patches, top, image));
+    if (const path files = mod_folder / "romfs"; base::is_folder(files) && !leads_out(files, mod_folder))
+        TRY(merge_host_dir(*tree, files, top, {mod_folder}));
+    if (const path patches = mod_folder / "romfs_ext";
+        base::is_folder(patches) && !leads_out(patches, mod_folder))
+        TRY(apply_romfs_ext(*tree, patches, top, image, mod_folder));
     if (tree->game_data_size > max_game_data_size) return past_the_image();
     return tree;
 }

@@ -45,6 +45,10 @@ struct ModTree {
     ModCounts counts;
 };
 
+/// Whether an entry of a mod is a link to somewhere else, which is logged: a stranger's mod could show the
+/// game any file of the player's.
+bool leads_out(const std::filesystem::path& entry, const std::filesystem::path& mod_folder);
+
 /// Replacements come first; then a file's .bps, its .ips and its .stub, which is their names' order. Names
 /// match exactly if they can, else ignoring ASCII case.
 FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image,

@@ -26,8 +26,8 @@ struct HostArchive : TempFolder {
 } // namespace
 
 TEST_CASE_FIXTURE(HostArchive, "a title's path stays in its archive") {
-    CHECK(*host_archive_resolve(folder.path, "/a//b\\./c") == folder.path / "a" / "b" / "c");
-    CHECK(*host_archive_resolve(folder.path, "") == folder.path);
+    CHECK(host_archive_resolve(folder.path, "/a//b\\./c")->path == folder.path / "a" / "b" / "c");
+    CHECK(host_archive_resolve(folder.path, "")->path == folder.path);
     for (const auto name : {"a/../b"sv, "..\\x"sv, "..\0"sv})
         CHECK(code_of(host_archive_resolve(folder.path, name)) == invalid_path);
 
@@ -110,6 +110,35 @@ TEST_CASE_FIXTURE(HostArchive, "deleting does not follow a link out of the archi
     CHECK_FALSE(host_archive_open_dir(folder, "d")->at(0).is_directory);
     CHECK(host_archive_format(folder.path, {}));
     CHECK(base::is_file(*this / "outside/file"));
+}
+
+TEST_CASE_FIXTURE(HostArchive, "no link leads out of an archive, and a whole archive may be one" *
+                                   doctest::skip(base::on_windows)) {
+    using std::filesystem::create_symlink;
+    put_file(*this / "outside/keys", "secret");
+    put_file(*this / "user/sdmc/music/song", "song");
+    const HostFolder card{*this / "user/sdmc", ArchiveId::sd_card};
+    create_symlink(*this / "outside/keys", card.path / "Keys");
+    create_symlink("../../outside", card.path / "up");
+    create_symlink("../../outside/new", card.path / "dangling");
+    create_symlink("music", card.path / "songs");
+    create_symlink("../up", card.path / "music/far");
+
+    for (const char* name : {"Keys", "keys", "up/keys", "UP/new", "dangling", "songs/far/keys"}) {
+        CAPTURE(name);
+        CHECK(code_of(host_archive_open_file(card, name, true)) == invalid_path);
+        CHECK(code_of(host_archive_create_file(card, name, 1)) == invalid_path);
+        CHECK(code_of(host_archive_delete_file(card, name)) == invalid_path);
+        CHECK(code_of(host_archive_rename_file(card, "music/song", name)) == invalid_path);
+        CHECK(code_of(host_archive_create_dir(card, name)) == invalid_path);
+    }
+    CHECK(code_of(host_archive_open_dir(card, "up")) == invalid_path);
+    CHECK_FALSE(rebase_host_path("/old/user/sdmc/up/keys", *this / "user", 0xCD));
+    CHECK(*base::list_folder(*this / "outside") == std::vector{*this / "outside/keys"});
+    CHECK(host_archive_open_file(card, "songs/song", false));
+
+    create_symlink("user/sdmc", *this / "linked");
+    CHECK(host_archive_open_file({*this / "linked", ArchiveId::sd_card}, "Songs/song", false));
 }
 
 TEST_CASE("a saved path finds its place in this computer's user folder") {

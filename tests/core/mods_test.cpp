@@ -66,6 +66,15 @@ TEST_CASE_FIXTURE(GameWithMods, "code is replaced, then patched by IPS, then by 
     CHECK(error_of(patched_code(game, data.path)) == "ExeFS has no .code section");
 }
 
+TEST_CASE_FIXTURE(GameWithMods,
+                  "a link to a file of the player's is no code" * doctest::skip(base::on_windows)) {
+    put_file(data / "keys", "secret");
+    std::filesystem::create_directories(mod);
+    std::filesystem::create_symlink(data / "keys", mod / "code.bin");
+    CHECK_FALSE(code().changed_by_mod);
+    CHECK(log.has("code.bin leads out of the mod's folder, it is left out"));
+}
+
 TEST_CASE_FIXTURE(GameWithMods, "an extended header is taken only when it fits the game") {
     std::vector<u8> header(game.exheader_bytes().begin(), game.exheader_bytes().end());
     base::store<u32>(&header[0x1C], 0x9000);

@@ -121,6 +121,20 @@ TEST_CASE_FIXTURE(ModdedGame, "links and odd names in a mod's folder" * doctest:
     CHECK(log.count("lies too deep or inside itself") == 2);
     CHECK(log.has("has a name a RomFS can't hold"));
 
-    std::filesystem::create_symlink("nowhere", mod / "romfs/dangling");
-    CHECK(error_of(game.lay_mods(mod.path)).find("romfs/dangling: No such file") != std::string::npos);
+    const TempFolder player;
+    put_file(player / "keys", "secret");
+    put_file(mod / "notes", "inside");
+    std::filesystem::create_symlink("../../notes", mod / "romfs/data/notes");
+    for (const auto& [link, target] : {std::pair{"romfs/dangling", std::filesystem::path("nowhere")},
+                                       {"romfs/keys", player / "keys"},
+                                       {"romfs/player", player.path},
+                                       {"romfs_ext", player.path}}) {
+        std::filesystem::create_symlink(target, mod / link);
+        CHECK(lay() == ModCounts{.added = 2});
+        CHECK(warned(link, " leads out of the mod's folder, it is left out"));
+        std::filesystem::remove(mod / link);
+    }
+
+    std::filesystem::create_symlink(mod.path, player / "linked");
+    CHECK(*game.lay_mods(player / "linked") == ModCounts{.added = 2});
 }

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "core/id_path.h"
 #include "fs/blz.h"
+#include "fs/mod_tree.h"
 #include "fs/patch.h"
 
 namespace core {
@@ -94,7 +95,9 @@ path mod_textures_dir(const path& data_dir, u64 program_id) {
 
 std::optional<path> mod_file(const path& mod_folder, std::string_view name) {
     for (const path& folder : {mod_folder / "exefs", mod_folder})
-        if (path file = folder / base::text_to_path(name); base::is_file(file)) return file;
+        if (path file = folder / base::text_to_path(name);
+            base::is_file(file) && !fs::leads_out(folder, mod_folder) && !fs::leads_out(file, mod_folder))
+            return file;
     return std::nullopt;
 }
 

@@ -1,7 +1,5 @@
 #include "frontend/start/data_dir.h"
 
-#include <algorithm>
-
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/paths.h"
@@ -39,12 +37,6 @@ base::Result<void> copy_whole(const files::path& source, const files::path& targ
     return base::rename_file(temporary, target);
 }
 
-bool lies_in(const files::path& path, const files::path& folder) {
-    std::error_code unknown;
-    const files::path inner = files::canonical(path, unknown), outer = files::canonical(folder, unknown);
-    return !outer.empty() && std::ranges::mismatch(outer, inner).in1 == outer.end();
-}
-
 } // namespace
 
 std::optional<files::path> choose_data_dir(const CommandLine& args) {
@@ -63,7 +55,7 @@ void migrate_user_folder(const files::path& data_dir) {
     const files::path source = "user", target = data_dir / "user";
     if (base::path_exists(target) || !base::is_folder(source)) return;
     // A copy of a folder into itself would go on until the disk is full.
-    if (lies_in(data_dir, source)) return;
+    if (base::lies_in(data_dir, source)) return;
 
     if (const auto copied = copy_whole(source, target)) {
         logger.info("copied the saves in ./user to {}, the old ones stay as they were",

@@ -42,8 +42,14 @@ FsOutcome<> on_host(const Path& path, const base::Result<void>& result,
     return code_of_failure(result.error(), archive);
 }
 
-FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
+FsOutcome<HostPlace> find_place(const HostFolder& folder, std::string_view path) {
     return host_archive_resolve(folder.path, path, find_archive_rules(folder.archive)->ignores_case);
+}
+
+FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
+    auto place = find_place(folder, path);
+    TRY(place);
+    return std::move(place->path);
 }
 
 base::Result<void> write_format_file(const Path& folder, const FormatInfo& info) {
@@ -158,18 +164,19 @@ FsOutcome<> host_archive_delete(const Path& folder) {
 
 FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string_view path, bool create) {
     const EntryResults& results = results_in(folder.archive);
-    const auto target = resolve(folder, path);
-    TRY(target);
-    const HostFile file{*target, folder.archive};
-    if (path_exists(*target) && !is_folder(*target)) return file;
-    if (is_folder(*target) && *target != folder.path) return results.opened_directory;
+    const auto place = find_place(folder, path);
+    TRY(place);
+    const auto& [target, kind] = *place;
+    const HostFile file{target, folder.archive};
+    if (kind == base::EntryKind::file) return file;
+    if (kind == base::EntryKind::folder && target != folder.path) return results.opened_directory;
     if (!create) {
-        const Path parent = target->parent_path();
+        const Path parent = target.parent_path();
         return parent == folder.path || is_folder(parent) ? results.no_such_file : results.no_such_directory;
     }
-    TRY(prepare_place(folder, *target));
-    const OwnChange change(*target);
-    TRY(on_host(*target, base::write_file(*target, ""), folder.archive));
+    TRY(prepare_place(folder, target));
+    const OwnChange change(target);
+    TRY(on_host(target, base::write_file(target, ""), folder.archive));
     return file;
 }
 

@@ -12,6 +12,7 @@ namespace core {
 
 namespace {
 
+using base::EntryKind;
 using Path = std::filesystem::path;
 using Elements = std::vector<std::string>;
 
@@ -48,24 +49,27 @@ Elements downward_elements(const Path& path) {
     return elements;
 }
 
-std::optional<Path> append_plain_names(Path folder, std::span<const std::string> names) {
+/// Below `folder`, out of which no link leads. What is missing keeps the names as they are.
+std::optional<HostPlace> append_names(const Path& folder, std::span<const std::string> names,
+                                      bool ignores_case = false) {
+    HostPlace place{folder, EntryKind::folder};
     for (const std::string& name : names) {
         if (!is_plain_host_name(name)) return std::nullopt;
-        folder /= base::text_to_path(name);
+        Path entry = place.path / base::text_to_path(name);
+        EntryKind kind = EntryKind::none;
+        if (place.kind == EntryKind::folder) {
+            kind = base::kind_of_entry(entry);
+            const auto other =
+                ignores_case && kind == EntryKind::none ? find_in_any_case(place.path, name) : std::nullopt;
+            if (other) kind = base::kind_of_entry(entry = *other);
+        }
+        if (kind == EntryKind::link) {
+            if (!base::lies_in(entry, folder)) return std::nullopt;
+            kind = base::is_folder(entry) ? EntryKind::folder : EntryKind::file;
+        }
+        place = {std::move(entry), kind};
     }
-    return folder;
-}
-
-/// What is missing to the end keeps the names as they are.
-Path append_in_any_case(Path folder, std::span<const std::string> names) {
-    for (; !names.empty(); names = names.subspan(1)) {
-        Path plain = folder / base::text_to_path(names.front());
-        const auto entry =
-            base::path_exists(plain) ? std::move(plain) : find_in_any_case(folder, names.front());
-        if (!entry) break;
-        folder = *entry;
-    }
-    return *append_plain_names(std::move(folder), names);
+    return place;
 }
 
 bool is_named(const Elements& elements, size_t index, std::string_view name) {
@@ -156,22 +160,20 @@ bool is_plain_host_name(std::string_view name, bool on_windows) {
            std::ranges::none_of(name, is_special_on_windows) && !is_device_name(name);
 }
 
-FsOutcome<Path> host_archive_resolve(const Path& folder, std::string_view path, bool ignores_case) {
+FsOutcome<HostPlace> host_archive_resolve(const Path& folder, std::string_view path, bool ignores_case) {
     if (path.size() > max_path_length) return fs_result::invalid_path;
-    const Elements names = split_elements(std::string(path));
-    auto plain = append_plain_names(folder, names);
-    if (!plain) return fs_result::invalid_path;
-    if (!ignores_case || base::path_exists(*plain)) return std::move(*plain);
-    return append_in_any_case(folder, names);
+    auto place = append_names(folder, split_elements(std::string(path)), ignores_case);
+    if (!place) return fs_result::invalid_path;
+    return std::move(*place);
 }
 
 std::optional<ArchivePlace> rebase_host_path(const Path& saved, const Path& user_dir, u64 program_id) {
     const auto tail = saved_tail(saved, user_dir);
     const auto found = tail ? archive_folder_of(*tail, user_dir, program_id) : std::nullopt;
     if (!found) return std::nullopt;
-    auto path = append_plain_names(found->folder, std::span(*tail).subspan(found->depth));
-    if (!path) return std::nullopt;
-    return ArchivePlace{found->archive, std::move(*path), tail->size() > found->depth};
+    auto place = append_names(found->folder, std::span(*tail).subspan(found->depth));
+    if (!place) return std::nullopt;
+    return ArchivePlace{found->archive, std::move(place->path), tail->size() > found->depth};
 }
 
 } // namespace core

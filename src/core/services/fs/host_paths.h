@@ -1,5 +1,6 @@
 // Where archives lie in the user folder, and the only two ways in which outside text becomes a host path: a
-// title's path, and one out of a saved state. Neither can lead out of the folder that it is put below.
+// title's path, and one out of a saved state. Neither can lead out of the folder that it is put below, not
+// even through a link.
 #pragma once
 
 #include <filesystem>
@@ -7,6 +8,7 @@
 #include <string_view>
 
 #include "base/environment.h"
+#include "base/files.h"
 #include "core/services/fs/results.h"
 #include "core/services/fs/service.h"
 
@@ -27,10 +29,16 @@ std::filesystem::path format_file_path(const std::filesystem::path& folder);
 /// wildcards and devices, and drops dots and spaces at the end.
 bool is_plain_host_name(std::string_view name, bool on_windows = base::on_windows);
 
+/// What a title's path names, and what is there: never a link, but what it leads to.
+struct HostPlace {
+    std::filesystem::path path;
+    base::EntryKind kind{};
+};
+
 /// Both kinds of slash separate. The empty path is the folder itself. With `ignores_case`, a name that is
 /// missing is that of the entry which differs only in the case of ASCII letters.
-FsOutcome<std::filesystem::path> host_archive_resolve(const std::filesystem::path& folder,
-                                                      std::string_view path, bool ignores_case = false);
+FsOutcome<HostPlace> host_archive_resolve(const std::filesystem::path& folder, std::string_view path,
+                                          bool ignores_case = false);
 
 /// A place in one of the archives that the running title could have opened.
 struct ArchivePlace {
