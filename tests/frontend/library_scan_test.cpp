@@ -113,8 +113,8 @@ TEST_CASE_FIXTURE(GamesFolder, "every kind of file gets its place, its extras or
     const std::string expected = R"(apple.cxi: apple
 Banana.cci: Banana
 A.CXI: Line one line two + u2 + p2 + d1 + d2
-b.3ds: Line one line two
-c.Cia: Line one line two
+b.3ds: Line one line two + u2 + p2 + d1 + d2
+c.Cia: Line one line two + u2 + p2 + d1 + d2
 écho.cxi: écho
 Édith.cxi: Édith
 empty.3ds: Empty, its download may not have finished
@@ -129,6 +129,7 @@ noise.cci: Can't be read, )" + fs::FsError{fs::fs_error::UnrecognizedFormat{}}.m
 u4.cia: Encrypted, Morvek needs a decrypted dump)";
     CHECK(fmt::to_string(fmt::join(lines_of(result), "\n")) == expected);
     CHECK(result.download_play_programs.size() == 3);
+    CHECK(missed_extras(result.entries[3].extras).at(0).path == games / "u4.cia");
 
     const LibraryEntry &plain = result.entries[0], &named = result.entries[2];
     CHECK((plain.publisher.empty() && !plain.icon));
@@ -136,6 +137,18 @@ u4.cia: Encrypted, Morvek needs a decrypted dump)";
     CHECK(named.program_id == packaged_program_id);
     CHECK((named.icon && named.icon->back() == 255));
     CHECK(library_scan(games / "missing", std::nullopt).entries.empty());
+}
+
+TEST_CASE("an encrypted extra is missed unless another takes its place") {
+    const auto missed = [](GameExtras extras) {
+        extras.encrypted = {{{"u", update | game, 3}}, {{"d", dlc | game, 1}}, {{"p", child | game, 1}}};
+        std::string names;
+        for (const Refused& extra : missed_extras(extras)) names += base::path_to_text(extra.path);
+        return names;
+    };
+    CHECK(missed({}) == "ud");
+    CHECK(missed({.update = ExtraTitle{"", update | game, 2}}) == "ud");
+    CHECK(missed({.update = ExtraTitle{"", update | game, 3}, .dlc = {{"", dlc | game, 1}}}) == "");
 }
 
 TEST_CASE_FIXTURE(GamesFolder, "a game's mods and recompiled code are noticed") {

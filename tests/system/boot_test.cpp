@@ -1,6 +1,8 @@
 #include <doctest/doctest.h>
+#include <fmt/ranges.h>
 
 #include "base/files.h"
+#include "core/boot.h"
 #include "frontend/boot/boot.h"
 #include "frontend/boot/config.h"
 #include "frontend/boot/notices.h"
@@ -115,6 +117,30 @@ TEST_CASE_FIXTURE(Booting, "a title in the library takes its name and extras fro
     CHECK(system().config.dlp_child_file.value() == "child.cia");
     run_frame(system());
     CHECK(log.has("This is the update"));
+}
+
+TEST_CASE_FIXTURE(Booting, "the player hears of an update or add-on that is left out, or lacks a part") {
+    const auto messages = [&](const char* file, size_t size, auto config) {
+        std::vector<u8> bytes = packaged_bytes(file);
+        bytes.resize(size);
+        put_file(folder / "extra.cia", bytes);
+        const OwnedSystem booted = *boot_console(config(folder / "extra.cia"), packaged_file("game.cci"));
+        return fmt::to_string(fmt::join(take_player_messages(*booted), "\n"));
+    };
+    const auto as_update = [](std::filesystem::path file) {
+        return BootConfig{.update_file = std::move(file)};
+    };
+    const auto as_dlc = [](std::filesystem::path file) { return BootConfig{.dlc_files = {std::move(file)}}; };
+    const size_t update = packaged_bytes("extras/update.cia").size(),
+                 dlc = packaged_bytes("extras/dlc.cia").size();
+    CHECK(messages("extras/update.cia", update, as_update) == "");
+    CHECK(messages("extras/update.cia", update - 100, as_update)
+              .starts_with("The end of extra.cia is missing"));
+    for (const size_t size : {update / 2, size_t{0x3000}})
+        CHECK(messages("extras/update.cia", size, as_update).starts_with("The game runs without extra.cia"));
+    CHECK(messages("extras/dlc.cia", dlc, as_dlc) == "");
+    CHECK(messages("extras/dlc.cia", dlc - 100, as_dlc).starts_with("The end of extra.cia is missing"));
+    CHECK(messages("extras/update.cia", update, as_dlc).starts_with("The game runs without extra.cia"));
 }
 
 TEST_CASE_FIXTURE(Booting, "the partition's header chooses the region and may choose the model") {

@@ -4,6 +4,8 @@
 #include "core/loader/log.h"
 #include "fs/region.h"
 
+#include "core/system.h"
+
 namespace core {
 
 namespace {
@@ -40,6 +42,7 @@ fs::FsResult<Update> open_update(const path& file) {
     if (!archive->cia.is_update()) return malformed("it is not an update");
     auto partition = open_cia_executable(archive->cia, archive->image);
     TRY(partition);
+    if (!partition->exefs_section(".code")) return malformed("it ends within its code");
     return Update{std::move(archive->cia), std::move(*partition)};
 }
 
@@ -58,9 +61,14 @@ void warn_if_shorter(const fs::RomImage& image, u64 stated_end) {
                     path_to_text(image.path()), stated_end - image.bytes().size());
 }
 
-u64 end_of_contents(const fs::Cia& cia) {
+u64 stated_end(const fs::Ncch& partition) {
+    const fs::NcchArea& last = partition.romfs ? partition.header.romfs : partition.header.exefs;
+    return partition.offset + last.offset + last.size;
+}
+
+u64 stated_end(const DlcTitle& dlc) {
     u64 end = 0;
-    for (const fs::ContentChunk& content : cia.contents)
+    for (const fs::ContentChunk& content : dlc.cia.contents)
         if (content.present) end = fs::saturating_add(content.offset, content.size);
     return end;
 }
@@ -77,8 +85,7 @@ const DlcTitle* LoadedTitle::find_dlc(u64 title_id) const {
 }
 
 void warn_if_cut_short(const fs::Ncch& partition) {
-    const fs::NcchArea& last = partition.romfs ? partition.header.romfs : partition.header.exefs;
-    warn_if_shorter(*partition.image, partition.offset + last.offset + last.size);
+    warn_if_shorter(*partition.image, stated_end(partition));
 }
 
 bool load_update(fs::Ncch& game, const path& file) {
@@ -115,11 +122,34 @@ std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const path> paths
                             fs::title_version_text(cia.title_version), path_to_text(file),
                             std::ranges::count_if(cia.contents, &fs::ContentChunk::present),
                             cia.contents.size());
-            warn_if_shorter(*dlc->image, end_of_contents(cia));
+            warn_if_shorter(*dlc->image, stated_end(*dlc));
             accepted.push_back(std::move(*dlc));
         }
     }
     return accepted;
+}
+
+void tell_missing_extras(System& system, const fs::Ncch& game) {
+    const auto tell = [&](const path& file, const auto* extra) {
+        const std::string name = base::lossy_utf8(path_to_text(file.filename()));
+        if (!extra)
+            tell_player(system.diagnostics,
+                        fmt::format("The game runs without {}, which can't be used. Its download or copy may "
+                                    "not have finished; the log says what is wrong with it.",
+                                    name));
+        else if (extra->image->bytes().size() < stated_end(*extra))
+            tell_player(
+                system.diagnostics,
+                fmt::format("The end of {} is missing, and the game may fail where it needs that. Its "
+                            "download or copy may not have finished.",
+                            name));
+    };
+    if (const auto& update = system.config.update_file) tell(*update, game.update.get());
+    for (const path& file : system.config.dlc_files) {
+        const auto is_this = [&](const DlcTitle& dlc) { return dlc.image->path() == file; };
+        const auto dlc = std::ranges::find_if(system.title.dlc, is_this);
+        tell(file, dlc == system.title.dlc.end() ? nullptr : &*dlc);
+    }
 }
 
 } // namespace core

@@ -47,6 +47,13 @@ void add_extras(core::BootConfig& config, const GameExtras& extras) {
     for (const ExtraTitle& dlc : extras.dlc) config.dlc_files.push_back(dlc.path);
 }
 
+std::vector<std::string> names_of(const std::vector<Refused>& extras) {
+    std::vector<std::string> names;
+    for (const Refused& extra : extras)
+        names.push_back(base::lossy_utf8(base::path_to_text(extra.path.filename())));
+    return names;
+}
+
 std::string name_in_image(const core::System& system, const std::filesystem::path& path) {
     if (std::string name = title_name_of(system); !name.empty()) return name;
     return base::lossy_utf8(base::path_to_text(path.stem()));
@@ -76,7 +83,8 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
     TRY(booted);
     core::System& system = **booted;
     const BootShortfalls shortfalls{.software_fallback = !start_renderer(app, system, config),
-                                    .outdated_code = runs_outdated_code(system)};
+                                    .outdated_code = runs_outdated_code(system),
+                                    .encrypted_extras = names_of(missed_extras(facts.extras))};
     const std::string title = facts.name.empty() ? name_in_image(system, path) : facts.name;
     if (auto notice = boot_notice(shortfalls, title)) app.ui.message = std::move(notice);
 

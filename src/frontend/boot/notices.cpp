@@ -1,12 +1,10 @@
 #include "frontend/boot/notices.h"
 
-#include <vector>
-
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace frontend {
 
-std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_view title) {
+std::optional<std::string> boot_notice(const BootShortfalls& shortfalls, std::string_view title) {
     std::vector<std::string> paragraphs;
     if (shortfalls.software_fallback)
         paragraphs.emplace_back(
@@ -19,6 +17,9 @@ std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_vi
             fmt::format("{} was recompiled by an older version of Morvek. Recompile it again from the "
                         "library to get the newest improvements.",
                         title));
+    if (!shortfalls.encrypted_extras.empty())
+        paragraphs.push_back(fmt::format("{} runs without {}: encrypted, and Morvek needs a decrypted dump.",
+                                         title, fmt::join(shortfalls.encrypted_extras, ", ")));
     if (paragraphs.empty()) return std::nullopt;
     return fmt::to_string(fmt::join(paragraphs, "\n\n"));
 }

@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 namespace frontend {
 
@@ -11,10 +12,12 @@ struct BootShortfalls {
     bool software_fallback = false;
     /// The title runs on code from an older recompiler.
     bool outdated_code = false;
+    /// The names of its updates and add-on content that are encrypted.
+    std::vector<std::string> encrypted_extras;
 };
 
 /// One paragraph for each shortfall.
-std::optional<std::string> boot_notice(BootShortfalls shortfalls, std::string_view title);
+std::optional<std::string> boot_notice(const BootShortfalls& shortfalls, std::string_view title);
 
 /// For when the GPU fails while the title runs.
 inline constexpr std::string_view lost_renderer_notice =

@@ -28,8 +28,9 @@ std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::pa
     const auto is_locked = [](const fs::ContentChunk& content) {
         return content.present && content.is_encrypted();
     };
-    if (std::ranges::any_of(cia->contents, is_locked)) return Refused{encrypted_problem};
-    return ExtraTitle{path, cia->title_id, cia->title_version};
+    const ExtraTitle extra{path, cia->title_id, cia->title_version};
+    if (std::ranges::any_of(cia->contents, is_locked)) return Refused{extra};
+    return extra;
 }
 
 void attach_extra(GameExtras& extras, ExtraTitle extra) {
@@ -42,15 +43,31 @@ void attach_extra(GameExtras& extras, ExtraTitle extra) {
     }
 }
 
+void attach_extra(GameExtras& extras, Refused extra) {
+    extras.encrypted.push_back(std::move(extra));
+}
+
+std::vector<Refused> missed_extras(const GameExtras& extras) {
+    std::vector<Refused> missed = extras.encrypted;
+    std::erase_if(missed, [&](const Refused& locked) {
+        const auto replaces = [&](const ExtraTitle& other) {
+            return other.title_id == locked.title_id && other.version >= locked.version;
+        };
+        return fs::title_kind(locked.title_id) == fs::TitleKind::download_play ||
+               (extras.update && replaces(*extras.update)) || std::ranges::any_of(extras.dlc, replaces);
+    });
+    return missed;
+}
+
 GameExtras find_extras_beside(const std::filesystem::path& image, u64 program_id) {
     GameExtras extras;
     if (is_extra(program_id)) return extras;
     for (const auto& path :
          base::list_folder(image.has_parent_path() ? image.parent_path() : ".").value_or({})) {
-        auto checked = check_dump(path);
-        ExtraTitle* extra = std::get_if<ExtraTitle>(&checked);
-        if (extra && static_cast<u32>(extra->title_id) == static_cast<u32>(program_id))
-            attach_extra(extras, std::move(*extra));
+        const auto attach_own = [&](const auto& extra) {
+            if (static_cast<u32>(extra.title_id) == static_cast<u32>(program_id)) attach_extra(extras, extra);
+        };
+        std::visit(overloaded{[](NotExtra) {}, attach_own}, check_dump(path));
     }
     return extras;
 }

@@ -20,10 +20,8 @@ struct ExtraTitle {
 
 inline constexpr char encrypted_problem[] = "Encrypted, Morvek needs a decrypted dump";
 
-/// An extra that cannot be used.
-struct Refused {
-    std::string problem;
-};
+/// An extra that cannot be used, since it is encrypted.
+struct Refused : ExtraTitle {};
 
 /// A game, or no title at all.
 struct NotExtra {};
@@ -36,10 +34,15 @@ struct GameExtras {
     std::optional<ExtraTitle> update;
     std::optional<ExtraTitle> download_play;
     std::vector<ExtraTitle> dlc;
+    std::vector<Refused> encrypted;
 };
 
 /// The newest update stays, or the first of equals; the last Download Play program; all add-on content.
 void attach_extra(GameExtras& extras, ExtraTitle extra);
+void attach_extra(GameExtras& extras, Refused extra);
+
+/// The encrypted updates and add-on content that the game has to do without: nothing else takes their place.
+std::vector<Refused> missed_extras(const GameExtras& extras);
 
 /// Those in the folder of a game's image, in the order of their names. An extra has none of its own.
 GameExtras find_extras_beside(const std::filesystem::path& image, u64 program_id);

@@ -18,7 +18,7 @@ namespace {
 constexpr base::Log logger{"morvek::library"};
 
 using Path = std::filesystem::path;
-using Found = std::variant<LibraryEntry, ExtraTitle>;
+using Found = std::variant<LibraryEntry, ExtraTitle, Refused>;
 
 bool is_candidate(const Path& path) {
     const std::string extension = base::ascii_lower(base::path_to_text(path.extension()));
@@ -73,7 +73,7 @@ LibraryEntry read_game(const Path& path) {
 
 Found read_file(const Path& path) {
     return std::visit(overloaded{
-                          [&](Refused refused) -> Found { return named_after_file(path, refused.problem); },
+                          [](Refused refused) -> Found { return refused; },
                           [](ExtraTitle extra) -> Found { return extra; },
                           [&](NotExtra) -> Found { return read_game(path); },
                       },
@@ -105,20 +105,29 @@ std::string problem_without_game(const ExtraTitle& extra) {
     return "A Download Play program, it plays from the Multiplayer window when a host offers its game";
 }
 
-void attach_extras(ScanResult& result, const std::vector<ExtraTitle>& extras) {
-    // A game and its extras share the low half of their ids.
-    std::unordered_map<u32, size_t> first_game;
-    for (size_t i = 0; i < result.entries.size(); ++i)
-        if (!result.entries[i].problem) first_game.emplace(static_cast<u32>(result.entries[i].program_id), i);
+void attach_extras(ScanResult& result, const std::vector<ExtraTitle>& extras,
+                   const std::vector<Refused>& encrypted) {
+    // A game's dumps and its extras share the low half of their ids.
+    std::unordered_multimap<u32, LibraryEntry*> games;
+    for (LibraryEntry& entry : result.entries)
+        if (!entry.problem) games.emplace(static_cast<u32>(entry.program_id), &entry);
+    const auto attach = [&](const auto& extra) {
+        const auto [first, last] = games.equal_range(static_cast<u32>(extra.title_id));
+        for (auto game = first; game != last; ++game) attach_extra(game->second->extras, extra);
+        return first != last;
+    };
 
+    std::vector<LibraryEntry> unusable;
     for (const ExtraTitle& extra : extras) {
         if (fs::title_kind(extra.title_id) == fs::TitleKind::download_play)
             result.download_play_programs.push_back(extra);
-        if (const auto game = first_game.find(static_cast<u32>(extra.title_id)); game != first_game.end())
-            attach_extra(result.entries[game->second].extras, extra);
-        else
-            result.entries.push_back(named_after_file(extra.path, problem_without_game(extra)));
+        if (!attach(extra)) unusable.push_back(named_after_file(extra.path, problem_without_game(extra)));
     }
+    for (const Refused& extra : encrypted) {
+        attach(extra);
+        unusable.push_back(named_after_file(extra.path, encrypted_problem));
+    }
+    std::ranges::move(unusable, std::back_inserter(result.entries));
 }
 
 /// Games first; by name whatever its case; equals as they were found.
@@ -139,11 +148,13 @@ std::vector<LibraryEntry> in_library_order(std::vector<LibraryEntry> entries) {
 ScanResult library_scan(const Path& folder, const std::optional<Path>& data_dir, std::stop_token stop) {
     ScanResult result;
     std::vector<ExtraTitle> extras;
+    std::vector<Refused> encrypted;
     for (const Path& path : base::list_folder(folder).value_or({})) {
         if (stop.stop_requested()) return {};
         if (!is_candidate(path)) continue;
         std::visit(overloaded{
                        [&](ExtraTitle extra) { extras.push_back(std::move(extra)); },
+                       [&](Refused extra) { encrypted.push_back(std::move(extra)); },
                        [&](LibraryEntry entry) {
                            if (!entry.problem) add_installed(entry, data_dir);
                            result.entries.push_back(std::move(entry));
@@ -151,7 +162,7 @@ ScanResult library_scan(const Path& folder, const std::optional<Path>& data_dir,
                    },
                    read_file_guarded(path));
     }
-    attach_extras(result, extras);
+    attach_extras(result, extras, encrypted);
     result.entries = in_library_order(std::move(result.entries));
     return result;
 }
