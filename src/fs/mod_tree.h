@@ -49,9 +49,17 @@ struct ModTree {
 /// game any file of the player's.
 bool leads_out(const std::filesystem::path& entry, const std::filesystem::path& mod_folder);
 
+/// Whether a system or an archiver leaves a file or folder of this name wherever it shows or packs one, such
+/// as ".DS_Store" or "Thumbs.db". They are no part of a mod.
+bool is_system_file(std::string_view name);
+enum class SystemFiles : u8 { left_out, kept };
+
+/// Whether there are any in "romfs".
+bool holds_system_files(const std::filesystem::path& mod_folder);
+
 /// Replacements come first; then a file's .bps, its .ips and its .stub, which is their names' order. Names
 /// match exactly if they can, else ignoring ASCII case.
 FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image,
-                                 const std::filesystem::path& mod_folder);
+                                 const std::filesystem::path& mod_folder, SystemFiles system_files);
 
 } // namespace fs

@@ -30,6 +30,9 @@ struct Ncch {
     u64 exefs_offset = 0; ///< Of the partition's ExeFS in `image`.
     /// Null, or what the title is to see in place of `romfs`.
     std::shared_ptr<const LayeredRomFs> overlay;
+    /// Null, or `overlay` as it would be with the files that systems leave in a mod's folders. They once
+    /// counted, and saved states still know the title's files by it.
+    std::shared_ptr<const LayeredRomFs> former_overlay;
     std::unique_ptr<Ncch> update;
     /// Of the archive that the partition came in, else 0.
     u16 title_version = 0;

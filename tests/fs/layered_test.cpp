@@ -96,6 +96,20 @@ TEST_CASE_FIXTURE(ModdedGame, "files that do not apply are named, and lay nothin
     CHECK(warned("romfs_ext/readme.txt.bps", ": the patch is for another version of the file"));
 }
 
+TEST_CASE_FIXTURE(ModdedGame, "files that systems leave in folders are no part of a mod") {
+    for (const char* name : {".DS_Store", "data/._title.bin", "data/Thumbs.db", "__MACOSX/title.bin"})
+        put_file(mod / "romfs" / name, "left");
+    put_file(mod / "romfs_ext/desktop.ini", "left");
+    CHECK(lay() == ModCounts{});
+    CHECK(log.messages().empty());
+    CHECK(game.former_overlay->counts.added == 4);
+
+    put_file(mod / "romfs/data/title.bin", "mod");
+    CHECK(lay() == ModCounts{.replaced = 1});
+    expected["data/title.bin"] = "mod";
+    CHECK(files_in_level3(level3_of(game)) == expected);
+}
+
 TEST_CASE_FIXTURE(ModdedGame, "paths begin in a lone nameless directory, and an exact name wins") {
     const RomFsImageEntry entries[] = {{"A.bin", {1}}, {"a.bin", {2}}, {"cut.bin", {3, 4}}};
     std::vector<u8> level3 = build_romfs_image(entries);

@@ -27,8 +27,9 @@ struct CodePatch {
 constexpr CodePatch code_patches[] = {{"code.ips", fs::apply_ips}, {"code.bps", fs::apply_bps}};
 
 bool has_entries(const path& folder) {
-    std::error_code unreadable;
-    return std::filesystem::directory_iterator(folder, unreadable) != std::filesystem::directory_iterator();
+    return std::ranges::any_of(base::list_folder(folder).value_or({}), [](const path& entry) {
+        return !fs::is_system_file(path_to_text(entry.filename()));
+    });
 }
 
 void lay_over_game(fs::Ncch& game, const path& folder) {

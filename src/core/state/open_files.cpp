@@ -27,6 +27,13 @@ OpenImages open_images(const LoadedTitle& title) {
     if (title.game) add(*title.game);
     if (title.game && title.game->update) add(*title.game->update);
     for (const DlcTitle& dlc : title.dlc) open.images.push_back(dlc.image);
+
+    // From an older state, which may be saved again.
+    const auto add_former = [&](const fs::Ncch& partition) {
+        if (partition.former_overlay) open.overlays.push_back({partition.former_overlay, partition.image});
+    };
+    if (title.game) add_former(*title.game);
+    if (title.game && title.game->update) add_former(*title.game->update);
     return open;
 }
 

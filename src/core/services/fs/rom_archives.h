@@ -14,7 +14,8 @@ struct LoadedTitle;
 /// Nothing when there is no such file; the log tells why.
 std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& archive, GuestPath path);
 
-/// What opens as that file of the title's today. Several add-on titles can have one of the same name.
+/// What opens as that file of the title's today, and before it what did while the files that systems leave in
+/// mods counted. Several add-on titles can have one of the same name.
 std::vector<FileSource> rom_files_named(const LoadedTitle& title, std::string_view name);
 
 } // namespace core
