@@ -101,6 +101,7 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
     tell_missing_extras(*system, *game);
     if (const auto created = create_process(*system, *game); !created)
         return could_not_open(image, created.error());
+    system->title.edition = edition_of(*game);
     system->title.game = std::move(*game);
     load_title_cheats(*system);
     return system;

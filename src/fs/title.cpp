@@ -89,7 +89,11 @@ FsResult<Ncch> Ncch::open(std::shared_ptr<const RomImage> image, u64 partition_o
 }
 
 std::optional<std::span<const u8>> Ncch::exefs_section(std::string_view name) const {
-    if (const auto newer = update ? update->exefs_section(name) : std::nullopt) return newer;
+    const auto newer = update ? update->exefs_section(name) : std::nullopt;
+    return newer ? newer : own_exefs_section(name);
+}
+
+std::optional<std::span<const u8>> Ncch::own_exefs_section(std::string_view name) const {
     const auto entry = std::ranges::find(exefs, name, &ExeFsEntry::name);
     if (entry == exefs.end()) return std::nullopt;
     return base::slice(image->bytes(), exefs_offset + exefs_header_size + entry->offset, entry->size);

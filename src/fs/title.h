@@ -41,6 +41,7 @@ struct Ncch {
 
     /// A file such as ".code" or "icon", the update's when it has one. The bytes belong to the image.
     std::optional<std::span<const u8>> exefs_section(std::string_view name) const;
+    std::optional<std::span<const u8>> own_exefs_section(std::string_view name) const;
 
     /// The 0x400 bytes as stored, the update's when one is linked.
     std::span<const u8> exheader_bytes() const;

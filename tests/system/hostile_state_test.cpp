@@ -146,6 +146,8 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
         return fmt::format("the state could not be read, its {} holds impossible values", part);
     };
     const std::string no_image = "an open file of the state reads from no image of the game's";
+    const std::string changed =
+        "the mods, update or dump have changed since, put them back to load the state";
     const auto archive_at = [](const char* root) { return OpenArchive{ArchiveId::extra_data, {}, root}; };
     const auto file_at = [](const char* path) { return SavedOpenFile{9, "", saved_source::HostFile{path}}; };
 
@@ -162,8 +164,8 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
         {FORGED(parts.fs.archives[9] = archive_at("C:\\Windows")), no_image},
         {FORGED(state.open_files.push_back(file_at("/user/../../etc/passwd"))), no_image},
         {FORGED(state.open_files.push_back(file_at("/user/extdata/1"))), no_image},
-        {FORGED(state.open_files[0].source = saved_source::ImageRange{UINT32_MAX}), no_image},
-        {FORGED(state.open_files[0].source = saved_source::OverlayFile{}), no_image},
+        {FORGED(state.open_files[0].source = saved_source::ImageRange{UINT32_MAX}), changed},
+        {FORGED(state.open_files[0].source = saved_source::OverlayFile{}), changed},
 
         {FORGED(state.memory_map.fcram_pages.pop_back()),
          "the console's memory is not the size the state has"},

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "core/state/save_state.h"
 #include "frontend/apply_settings.h"
+#include "frontend/boot/boot.h"
 #include "frontend/input/keys.h"
 #include "frontend/states/slots.h"
 #include "support/packaged.h"
@@ -101,6 +102,26 @@ TEST_CASE_FIXTURE(Slots, "F5 saves into the selected slot, and F8 goes back ther
     CHECK(system().clocks.frame_count == 4);
     app.data_dir.reset();
     CHECK(press(Key::F5) == "");
+}
+
+TEST_CASE_FIXTURE(Slots, "two titles with the same id keep their states apart") {
+    const auto marks = app.game->path;
+    std::vector<u8> image = *base::read_file(title_file("hello.cxi"));
+    base::store(&image[0x118], system().kernel.program_id);
+    put_file(folder / "namesake.cxi", image);
+
+    CHECK(press(Key::F5) == "Saved to slot 3");
+    const auto state = base::read_file(path);
+    REQUIRE(start_game(app, folder / "namesake.cxi"));
+    CHECK(press(Key::F8).find("another game with the same id") != std::string::npos);
+    CHECK(press(Key::F5) == "Saved to slot 3");
+    CHECK(press(Key::F8) == "Loaded slot 3");
+    CHECK(press(Key::F5) == "Saved to slot 3");
+    CHECK(base::list_folder(path.parent_path())->size() == 2);
+    CHECK(*base::read_file(path) == *state);
+
+    REQUIRE(start_game(app, marks));
+    CHECK(press(Key::F8) == "Loaded slot 3");
 }
 
 TEST_CASE_FIXTURE(Slots, "the 3D slider stays where the settings have it when a slot is loaded") {

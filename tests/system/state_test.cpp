@@ -194,7 +194,7 @@ TEST_CASE("an open file finds its image again, and no other in its place") {
         const auto state = save_state(from, StateRegions::compressed);
         return state ? refusal(load_state(to, *state)) : refusal(state);
     };
-    constexpr auto no_image = "an open file of the state reads from no image of the game's";
+    constexpr auto no_image = "the mods, update or dump have changed since, put them back to load the state";
     const OwnedSystem bare = boot(false, 0, false), with_dlc = boot(false, 1, false),
                       full = boot(true, 1, true), other = boot(true, 1, true);
 
@@ -224,4 +224,48 @@ TEST_CASE("an open file finds its image again, and no other in its place") {
     CHECK(carry(*full, modded, *other) == "");
     CHECK(std::get<file_source::Layered>(other->fs.files[1].source).overlay == other->title.game->overlay);
     CHECK(carry(*full, modded, *bare) == no_image);
+
+    // What a system leaves in the mod's folder once was part of it. Such a state loads, and can be saved
+    // again.
+    put_file(data / fmt::format("mods/{:016X}/romfs/.DS_Store", packaged_program_id), "left");
+    const OwnedSystem littered = boot(true, 1, true);
+    CHECK(carry(*full, modded, *littered) == "");
+    const fs::Ncch& same = *littered->title.game;
+    const OpenFile older{"romfs:/", file_source::Layered{same.former_overlay, same.image}};
+    CHECK(carry(*littered, older, *littered) == "");
+    CHECK(std::get<file_source::Layered>(littered->fs.files[1].source).overlay == same.former_overlay);
+    CHECK(carry(*littered, older, *full) == no_image);
+}
+
+TEST_CASE("a state loads into the edition that it is from, and not into another title with the same id") {
+    using namespace std::string_view_literals;
+    const LogCapture log;
+    const TempFolder folder;
+    const auto boot_with = [&](std::string_view what, std::string_view instead) {
+        std::vector<u8> image = packaged_bytes("game.cxi");
+        const auto place = std::ranges::search(image, base::bytes_of(what));
+        REQUIRE(!place.empty());
+        std::ranges::copy(base::bytes_of(instead), place.begin());
+        put_file(folder / "game.cxi", image);
+        return *boot_console({.recompiled = false}, folder / "game.cxi");
+    };
+    const OwnedSystem game = boot_with("game"sv, "game"sv), other_code = boot_with("game"sv, "Game"sv),
+                      other_files = boot_with("t\0i\0t\0l"sv, "T\0i\0t\0l"sv);
+    const auto load_into = [&](System& system, bool is_older = false) {
+        const auto change = [&](MachineState& state) {
+            if (is_older) state.run_state.cheat_values.clear();
+        };
+        return refusal(
+            load_raw_parts_state(system, forged_state(*game, *capture_raw_parts_state(*game), change)));
+    };
+
+    CHECK(load_into(*other_files) == "");
+    game->fs.files[1] = {"romfs:/", rom_files_named(game->title, "romfs:/").at(0)};
+    CHECK(load_into(*game) == "");
+    CHECK(load_into(*other_files) ==
+          "the mods, update or dump have changed since, put them back to load the state");
+    CHECK(load_into(*other_code) ==
+          "it was saved from another game with the same id, or another version of this one");
+    CHECK(load_into(*other_files, true) == "");
+    CHECK(load_into(*other_code, true) == "");
 }

@@ -39,14 +39,27 @@ struct DlcTitle {
     std::shared_ptr<const fs::RomImage> image;
 };
 
+/// Digests by which a title is told from others with its id, and from its own other editions.
+struct Edition {
+    /// Of the dump, whatever an update or a mod makes of it.
+    u64 code = 0;
+    /// Of the tables of its RomFS, and of its update's. 0 for one that there is not.
+    u64 files = 0;
+    u64 update_files = 0;
+};
+
 struct LoadedTitle {
     /// Of several archives with the same content, the newest. Null when there is none.
     const DlcTitle* find_dlc(u64 title_id) const;
 
     /// With its update and its mods' overlay. Absent until boot is over.
     std::optional<fs::Ncch> game;
+    Edition edition;
     std::vector<DlcTitle> dlc;
 };
+
+/// The update must be linked.
+Edition edition_of(const fs::Ncch& game);
 
 /// A file that ends early may still open and play, up to where the title reads what is missing. This says so
 /// in the log, where the cause of that is looked for.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/state/edition.h"
 #include "core/state/kept_objects.h"
 
 #include "core/system.h"
@@ -111,17 +112,22 @@ base::Result<void> check_values(const MachineState& state, const memory::Physica
     return {};
 }
 
-/// Whether every file and archive has its place on this computer.
-bool open_files_here(const System& system, MachineState& state) {
+/// Every file and archive must have its place on this computer.
+base::Result<void> open_files_here(const System& system, MachineState& state) {
+    const base::Error changed =
+        base::fail("the mods, update or dump have changed since, put them back to load the state");
+    if (has_other_files(state, system.title.edition)) return changed;
     FsService& service = state.parts.fs;
     for (SavedOpenFile& saved : state.open_files) {
         const u32 key = saved.key;
         auto file = restore_open_file(std::move(saved), system.title);
-        if (!file) return false;
+        if (!file) return changed;
         service.files.insert_or_assign(key, std::move(*file));
     }
     service.user_dir = system.fs.user_dir;
-    return service.rebind_user_dir(system.kernel.program_id);
+    if (!service.rebind_user_dir(system.kernel.program_id))
+        return base::fail("an open file of the state reads from no image of the game's");
+    return {};
 }
 
 } // namespace
@@ -130,8 +136,9 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     // The kernel's id chooses the save data that the title opens and formats.
     if (state.parts.kernel.program_id != system.kernel.program_id)
         return base::fail("it was saved from another game");
-    if (!open_files_here(system, state))
-        return base::fail("an open file of the state reads from no image of the game's");
+    if (is_of_namesake(state, system.title.edition))
+        return base::fail("it was saved from another game with the same id, or another version of this one");
+    TRY(open_files_here(system, state));
     TRY(check_memory_map(system.memory, state.memory_map));
     TRY(check_snapshot(state.gpu));
     TRY(check_values(state, system.memory.physical));

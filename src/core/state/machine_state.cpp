@@ -3,6 +3,7 @@
 #include "core/gpu_view.h"
 #include "core/room/client.h"
 #include "core/services/wireless/loaded_state.h"
+#include "core/state/edition.h"
 
 #include "core/system.h"
 
@@ -23,6 +24,7 @@ RunState capture_run_state(const System& system) {
         if (cheat.is_enhancement && !cheat.saved_bytes.empty())
             run.cheat_values.push_back({cheat.name, cheat.saved_bytes});
     }
+    if (system.title.game) run.cheat_values.push_back(saved_edition(system.title.edition));
     return run;
 }
 

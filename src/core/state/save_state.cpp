@@ -3,6 +3,7 @@
 #include "core/state/save_state.h"
 
 #include "core/state/container.h"
+#include "core/state/edition.h"
 #include "core/state/packed_block.h"
 
 #include "core/system.h"
@@ -81,6 +82,18 @@ base::Result<void> load_state(System& system, std::span<const u8> file) {
         regions[i] = unpacked[i].span();
     }
     return install_state(system, std::move(*state), regions);
+}
+
+bool is_namesakes_state(const System& system, std::span<const u8> file) {
+    base::ByteReader reader(file);
+    if (!read_state_header(system, reader)) return false;
+    const auto block = state_read_bytes(reader);
+    const auto state = block ? unpack_machine_state(*block) : block.error();
+    return state && is_of_namesake(*state, system.title.edition);
+}
+
+std::string name_among_namesakes(const System& system) {
+    return fmt::format("{:016X}", system.title.edition.code);
 }
 
 } // namespace core

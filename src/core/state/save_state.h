@@ -5,9 +5,11 @@
 //   container.h      what those two share                              packed_block.h  their compression
 //   machine_state.h  all but the memories: capture, check, restore     regions.h       the memories
 //   open_files.h, memory_map.h  its two parts that hold pointers       records/        its bytes
+//   edition.h       which title it is from
 #pragma once
 
 #include <span>
+#include <string>
 #include <vector>
 
 #include "base/result.h"
@@ -23,5 +25,11 @@ base::Result<std::vector<u8>> save_state(System& system, StateRegions regions);
 
 /// Takes only what this version saved from the same title on the same model, on any computer.
 base::Result<void> load_state(System& system, std::span<const u8> file);
+
+/// Whether the file is a state of another title that has the running one's id: free titles often share one.
+bool is_namesakes_state(const System& system, std::span<const u8> file);
+
+/// Tells the running title from its namesakes, in letters and digits.
+std::string name_among_namesakes(const System& system);
 
 } // namespace core

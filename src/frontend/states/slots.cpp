@@ -15,6 +15,16 @@ using Path = std::filesystem::path;
 
 constexpr base::Log logger{"morvek"};
 
+/// "3.state", which titles with the same id share, or else "3.0123456789ABCDEF.state".
+Path file_of_its_own(const core::System& system, const Path& shared) {
+    return Path(shared).replace_extension("." + name_among_namesakes(system) + ".state");
+}
+
+bool is_a_namesakes(const core::System& system, const Path& slot) {
+    const auto state = base::read_file(slot);
+    return state && is_namesakes_state(system, *state);
+}
+
 base::Result<void> write_slot(core::System& system, const Path& path) {
     const auto state = save_state(system, core::StateRegions::compressed);
     TRY(state);
@@ -45,7 +55,10 @@ base::Result<void> load_state_file(core::System& system, const Path& path) {
 std::optional<Path> state_slot_path(const App& app, u8 slot) {
     const auto program_id = running_program_id(app.game);
     if (!program_id || !app.data_dir) return std::nullopt;
-    return *app.data_dir / "states" / fmt::format("{:016X}", *program_id) / fmt::format("{}.state", slot);
+    const Path shared =
+        *app.data_dir / "states" / fmt::format("{:016X}", *program_id) / fmt::format("{}.state", slot);
+    const Path own = file_of_its_own(*app.game->system, shared);
+    return base::is_file(own) ? own : shared;
 }
 
 std::optional<std::chrono::seconds> state_slot_age(const App& app) {
@@ -60,10 +73,11 @@ std::optional<std::chrono::seconds> state_slot_age(const App& app) {
 
 void save_state_slot(App& app) {
     const u8 slot = app.ui.state_slot;
-    const auto path = state_slot_path(app, slot);
+    auto path = state_slot_path(app, slot);
     if (!path) return;
 
     const Instant start = app.clock.now();
+    if (is_a_namesakes(*app.game->system, *path)) path = file_of_its_own(*app.game->system, *path);
     if (const auto written = write_slot(*app.game->system, *path)) {
         logger.info("saved the state to {} in {}", base::path_to_text(*path),
                     base::duration_text(app.clock.now() - start));
