@@ -96,6 +96,8 @@ TEST_CASE_FIXTURE(Choosing, "a library that cannot be trusted is refused, and th
     const OwnedSystem system = boot();
     CHECK_FALSE((system->recompiled.registry || system->recompiled.hints));
     CHECK(log.has(reason));
+    CHECK(take_player_messages(*system).at(0).find("ecompile it again from the library") !=
+          std::string::npos);
 
     const auto swapped = hot_swap_library(*system, installed);
     REQUIRE_FALSE(swapped);

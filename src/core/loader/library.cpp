@@ -35,6 +35,14 @@ std::string describe_code(const contract::LoadedCode& code) {
     return fmt::format("{} entry points, {} modules", code.entries.size(), code.modules.size());
 }
 
+void tell_changed_code(System& system) {
+    // No other library would take the place of the one in use.
+    if (!can_swap_library(system)) return;
+    tell_player(system.diagnostics,
+                "Parts of this game have changed since it was recompiled, and run slower. If an update or a "
+                "mod changed them, recompile it again from the library.");
+}
+
 void install_code(System& system, contract::LoadedCode code) {
     CodeRegistry& registry = system.recompiled.registry.emplace(activate_code(std::move(code)));
     if (const u64 changed = count_changed_functions(registry, system.memory)) {
@@ -42,9 +50,10 @@ void install_code(System& system, contract::LoadedCode code) {
             "{} functions changed since the game was recompiled, by a mod or in another version of "
             "the game, they run in the interpreter",
             changed);
+        tell_changed_code(system);
     }
     for (const CroModule& module : system.modules.loaded)
-        mark_changed_stale(registry, module.name, module.base, system.memory);
+        if (mark_changed_stale(registry, module.name, module.base, system.memory)) tell_changed_code(system);
 }
 
 void record_interpreted(System& system, const std::filesystem::path& library, const fs::ExHeader& exheader) {

@@ -23,6 +23,9 @@ std::optional<std::filesystem::path> find_recompiled_library(const System& syste
 /// How many entry points and modules it has, for the log.
 std::string describe_code(const contract::LoadedCode& code);
 
+/// Tells the player that code has changed since the title was recompiled, and what helps.
+void tell_changed_code(System& system);
+
 /// The title runs on this code from now on, but for the functions that do not match its memory.
 void install_code(System& system, contract::LoadedCode code);
 

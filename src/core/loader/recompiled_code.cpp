@@ -46,12 +46,18 @@ std::optional<std::filesystem::path> library_for(const System& system, const fs:
 void use_library(System& system, const fs::Ncch& game, const std::filesystem::path& path, Changer changer) {
     const std::string name = base::path_to_text(path);
     auto code = contract::open_library(path);
-    if (!code) return loader_log.warn("could not load {}, {}, interpreting everything", name, code.error());
+    if (!code) {
+        loader_log.warn("could not load {}, {}, interpreting everything", name, code.error());
+        return tell_player(
+            system.diagnostics,
+            "This version of Morvek can't use the game's recompiled code, and without it the game "
+            "runs much slower. Recompile it again from the library.");
+    }
     if (changer && !code->origins) {
-        return loader_log.warn(
-            "{} changed the game's code and {} can't tell where, which code recompiled again "
-            "can, interpreting everything",
-            *changer, name);
+        loader_log.warn("{} changed the game's code and {} can't tell where, which code recompiled again "
+                        "can, interpreting everything",
+                        *changer, name);
+        return tell_changed_code(system);
     }
     loader_log.info("running recompiled code from {}, {}", name, describe_code(*code));
     if (contract::is_outdated(*code))

@@ -99,9 +99,9 @@ inline contract::Code cached_code(CodeRegistry& registry, u32 key) {
 /// changes its code calls this.
 u64 count_changed_functions(CodeRegistry& registry, memory::Memory& memory);
 
-/// Places the named module at `base` and checks its functions; base 0 takes it away. A module that was not
-/// recompiled is ignored.
-void mark_changed_stale(CodeRegistry& registry, std::string_view module, u32 base, memory::Memory& memory);
+/// Places the named module at `base`, checks its functions and tells whether any is stale; base 0 takes it
+/// away. A module that was not recompiled is ignored.
+bool mark_changed_stale(CodeRegistry& registry, std::string_view module, u32 base, memory::Memory& memory);
 
 /// Only the placing, by the module's index.
 void set_module_base(CodeRegistry& registry, size_t index, u32 base);

@@ -112,22 +112,24 @@ u64 count_changed_functions(CodeRegistry& registry, memory::Memory& memory) {
     return changes.functions;
 }
 
-void mark_changed_stale(CodeRegistry& registry, std::string_view name, u32 base, memory::Memory& memory) {
+bool mark_changed_stale(CodeRegistry& registry, std::string_view name, u32 base, memory::Memory& memory) {
     const contract::LoadedCode& code = registry.code;
     const auto module = std::ranges::find(code.modules, name, [](const contract::Module& each) {
         return std::string_view(base::is_utf8(each.name) ? each.name : "");
     });
-    if (module == code.modules.end()) return;
+    if (module == code.modules.end()) return false;
     const size_t index = module - code.modules.begin();
     set_module_base(registry, index, base);
-    if (base == 0) return;
+    if (base == 0) return false;
 
     logger.info("recompiled code for {} runs at 0x{:08X}", name, base);
-    if (!code.origins) return;
+    if (!code.origins) return false;
     const Unit unit{code.origins[1 + index], {module->entries, module->count}, base};
-    if (const u64 stale = recheck(registry, unit, memory).functions)
+    const u64 stale = recheck(registry, unit, memory).functions;
+    if (stale > 0)
         logger.warn("{} functions of {} changed since it was recompiled, they run in the interpreter", stale,
                     name);
+    return stale > 0;
 }
 
 void set_module_base(CodeRegistry& registry, size_t index, u32 base) {

@@ -2,6 +2,7 @@
 
 #include "base/log/log.h"
 #include "core/kernel/page_pool.h"
+#include "core/loader/library.h"
 
 #include "core/system.h"
 
@@ -62,7 +63,8 @@ void free_copy(System& system, u32 address, CroCopy copy) {
 
 /// Tells the translated code where a module runs from now on; 0 is nowhere.
 void move_recompiled_code(System& system, const CroModule& module, u32 base) {
-    if (auto& code = system.recompiled.registry) mark_changed_stale(*code, module.name, base, system.memory);
+    auto& code = system.recompiled.registry;
+    if (code && mark_changed_stale(*code, module.name, base, system.memory)) tell_changed_code(system);
 }
 
 void unlink_module(System& system, u32 address) {

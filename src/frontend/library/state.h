@@ -27,6 +27,8 @@ struct LibraryEntry {
     bool recompiled = false;
     /// That library was made by an older recompiler.
     bool stale = false;
+    /// That library was made from other code than the game has now, with its update and mods.
+    bool changed = false;
     bool has_mods = false;
 };
 
@@ -37,12 +39,15 @@ struct ScanResult {
     std::vector<ExtraTitle> download_play_programs;
 };
 
+/// The entries, by their paths, for which `stale` or `changed` holds.
+struct StaleLibraries {
+    std::vector<std::filesystem::path> stale, changed;
+};
+
 struct LibraryState : ScanResult {
     Task<ScanResult> scan;
-    /// After each scan: the titles whose library is outdated.
-    Task<std::vector<u64>> stale_check;
-    /// Since the last scan. The check may have seen their old libraries.
-    std::vector<u64> recompiled_this_run;
+    /// After each scan and each recompile.
+    Task<StaleLibraries> stale_check;
 };
 
 } // namespace frontend

@@ -12,7 +12,8 @@ void start_library_scan(App& app);
 /// Once a frame.
 void take_scan_result(App& app);
 
-/// Marks the titles whose library an older recompiler made, once that is known after a scan.
+/// Looks anew for the games that should be recompiled again. An earlier check no longer counts.
+void start_stale_check(App& app);
 void take_stale_check_result(LibraryState& library);
 
 } // namespace frontend

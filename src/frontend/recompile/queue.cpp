@@ -5,6 +5,7 @@
 #include "base/log/log.h"
 #include "core/loader/library.h"
 #include "frontend/app.h"
+#include "frontend/library/upkeep.h"
 #include "frontend/recompile/worker.h"
 #include "recompiler/abi/library.h"
 
@@ -29,13 +30,14 @@ void switch_to_new_code(App& app, const RecompileJob& job, const std::filesystem
 
 void take_new_library(App& app, const RecompileJob& job) {
     const auto library = contract::find_library_file(job.title_id);
-    app.library.recompiled_this_run.push_back(job.title_id);
     for (LibraryEntry& entry : app.library.entries) {
         if (entry.program_id != job.title_id) continue;
         entry.recompiled = library.has_value();
-        entry.stale = false;
+        entry.stale = entry.changed = false;
     }
     if (library) switch_to_new_code(app, job, *library);
+    // An update or a mod may have come since the recompile began.
+    start_stale_check(app);
 }
 
 void report_ended_jobs(App& app) {

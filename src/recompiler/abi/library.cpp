@@ -2,8 +2,10 @@
 
 #include <mutex>
 
+#include "base/bytes.h"
 #include "base/environment.h"
 #include "base/files.h"
+#include "base/hash.h"
 #include "base/log/log.h"
 #include "base/paths.h"
 #include "recompiler/abi/table_check.h"
@@ -121,6 +123,17 @@ bool needs_recompile(const std::filesystem::path& path) {
     const std::lock_guard lock(opening);
     const base::Result<LoadedCode> code = load(path);
     return !code || is_outdated(*code);
+}
+
+bool is_from_other_code(const std::filesystem::path& path, std::span<const u8> code, u32 address) {
+    const std::lock_guard lock(opening);
+    const base::Result<LoadedCode> library = load(path);
+    if (!library || !library->origins) return false;
+    const Origins& executable = library->origins[0];
+    return std::ranges::any_of(std::span(executable.pieces, executable.piece_count), [&](const Piece& piece) {
+        const auto bytes = base::slice(code, piece.start - address, piece.end - piece.start);
+        return !bytes || base::fnv1a(*bytes) != piece.hash;
+    });
 }
 
 void apply_natives_setting(LoadedCode& code) {

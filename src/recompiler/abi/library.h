@@ -64,6 +64,10 @@ bool is_outdated(const LoadedCode& code);
 /// Whether the library is refused or outdated. It is unloaded again.
 bool needs_recompile(const std::filesystem::path& path);
 
+/// Whether any of its functions was translated from other code than this, which lies at `address`. Not for
+/// one that is too old to tell.
+bool is_from_other_code(const std::filesystem::path& path, std::span<const u8> code, u32 address);
+
 /// For whoever activates the code: MORVEK_NATIVES=0 switches its natives off.
 void apply_natives_setting(LoadedCode& code);
 

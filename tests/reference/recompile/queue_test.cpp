@@ -96,8 +96,12 @@ TEST_CASE_FIXTURE(Recompiling, "a title with an update and a code mod turns nati
 
     // Without the mod the library no longer fits, which shows that it was made with it.
     REQUIRE(base::remove_tree(folder / "mods"));
+    scan();
+    CHECK((shows("changed, recompile again") && !app.ui.message));
     click("▶ Play");
     CHECK(log.has("functions changed since"));
+    wait_until([&] { return app.ui.message.has_value(); });
+    CHECK(take_message().ends_with("recompile it again from the library."));
 }
 
 TEST_CASE_FIXTURE(Recompiling, "an outdated library is found, and replaced") {

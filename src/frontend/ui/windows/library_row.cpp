@@ -43,6 +43,8 @@ void marks(const UiFrame& frame, const LibraryEntry& entry) {
     gui::text(title_key(entry.program_id), gui::style::tiny.in(gui::color::weak_text));
     if (entry.stale)
         mark("recompiled by an older version", gui::color::notable);
+    else if (entry.changed)
+        mark("changed, recompile again", gui::color::notable);
     else if (entry.recompiled)
         mark("recompiled", gui::color::good);
     if (entry.has_mods) mark("mods", gui::color::customized);
