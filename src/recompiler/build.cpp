@@ -11,6 +11,7 @@
 #include "recompiler/abi/library.h"
 #include "recompiler/codegen/unit.h"
 #include "recompiler/discover/hints.h"
+#include "recompiler/kept_overrides.h"
 #include "recompiler/natives/natives.h"
 #include "recompiler/overrides.h"
 #include "recompiler/toolchain/compile.h"
@@ -39,6 +40,21 @@ struct Overrides {
     size_t hand_written = 0;
     std::optional<std::string> natives_text;
 };
+
+std::optional<path> override_folder(const RecompileOptions& options, u64 program_id, const GuestImage& image,
+                                    const ProgressCallback& progress) {
+    const auto installed = contract::library_path(program_id);
+    if (options.override_folder || !options.keep_overrides || !installed) return options.override_folder;
+    const path kept = kept_overrides(*installed);
+    if (!base::is_folder(kept)) return std::nullopt;
+    if (overrides_still_fit(kept, image)) return kept;
+    progress(
+        Message{fmt::format("The overrides in {} are left out, since an update or a mod has changed the code "
+                            "that they replace.",
+                            path_to_text(kept)),
+                true});
+    return std::nullopt;
+}
 
 Result<Overrides> read_overrides(const std::optional<path>& folder) {
     if (!folder) return Overrides{};
@@ -222,7 +238,11 @@ Result<path> build_and_install(const CompilerCommand& compiler, const WrittenSou
     TRY(built);
     if (!until_stopped(options)()) return fail("stopped");
     const Result<path> installed = install_library(*built, sources.program_id);
-    if (installed) progress(Installed{*installed});
+    TRY(installed);
+    if (!options.keep_overrides)
+        if (const auto kept = keep_overrides(*installed, *built, sources.overrides); !kept)
+            progress(Message{fmt::format("could not keep the overrides, {}", kept.error()), true});
+    progress(Installed{*installed});
     return installed;
 }
 
@@ -237,7 +257,8 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     Result<GuestImage> image = load_modules(*title, options);
     if (!image) return fail("could not read the code, {}", image.error());
 
-    Result<Overrides> overrides = read_overrides(options.override_folder);
+    Result<Overrides> overrides =
+        read_overrides(override_folder(options, title->program_id, *image, progress));
     TRY(overrides);
     TRY(add_natives(*overrides, image->front().module, progress));
     TRY(seed_overrides(*image, overrides->specs));
@@ -260,6 +281,7 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     if (!written && !options.output_folder) clear_work_folder(folder);
     TRY(written);
     progress(*written);
+    sources->overrides = std::move(overrides->hand_files);
     return sources;
 }
 

@@ -16,6 +16,7 @@
 #include "base/file_lock.h"
 #include "base/result.h"
 #include "recompiler/image/modules.h"
+#include "recompiler/overrides.h"
 #include "recompiler/toolchain/compiler.h"
 
 namespace recompiler {
@@ -28,6 +29,8 @@ struct RecompileOptions : Replacements {
     std::optional<std::filesystem::path> output_folder;
     /// Hand-written C: a folder of it, or one file.
     std::optional<std::filesystem::path> override_folder;
+    /// Without such a folder, takes the hand-written C of the installed library again, if it still fits.
+    bool keep_overrides = false;
     /// May be null. Once it is set the run ends within moments, whatever it was at, and fails with "stopped".
     std::shared_ptr<const std::atomic<bool>> stop;
     /// Leaves one processor free, and lets others go first. The calling thread keeps the priority that it
@@ -49,6 +52,8 @@ struct SourcesWritten {
 
 struct Message {
     std::string text;
+    /// It tells of something that the result lacks.
+    bool is_warning = false;
 };
 
 struct Compiled {
@@ -82,6 +87,8 @@ struct WrittenSources {
     std::filesystem::path folder;
     /// Relative to the folder.
     std::vector<std::string> c_files;
+    /// The hand-written ones as they were read.
+    std::vector<OverrideFile> overrides;
     /// Keeps a second run out of the folder.
     base::FileLock lock;
 };

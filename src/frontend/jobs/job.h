@@ -41,6 +41,8 @@ struct JobStatus {
     JobState state = job::FindingCode{};
     /// Stored together with the last state.
     std::optional<Instant> finished_at;
+    /// What the new code lacks, for the user.
+    std::string warning;
 };
 
 struct RecompileRequest {

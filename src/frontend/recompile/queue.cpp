@@ -38,6 +38,8 @@ void take_new_library(App& app, const RecompileJob& job) {
     if (library) switch_to_new_code(app, job, *library);
     // An update or a mod may have come since the recompile began.
     start_stale_check(app);
+    const std::string warning = job.status->with([](const JobStatus& status) { return status.warning; });
+    if (!warning.empty()) app.ui.add_message(warning);
 }
 
 void report_ended_jobs(App& app) {

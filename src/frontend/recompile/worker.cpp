@@ -92,11 +92,16 @@ base::Result<void> make_library(const RecompileTask& task) {
     options.compiler = *compiler;
     options.stop = job.stop;
     options.low_priority = true;
+    options.keep_overrides = true;
     std::filesystem::path work_folder;
     const auto report = [&](const recompiler::RecompileProgress& event) {
         if (const auto* written = std::get_if<recompiler::SourcesWritten>(&event))
             work_folder = written->folder;
-        job.status->with([&](JobStatus& status) { report_recompile_progress(status.state, event); });
+        const auto* message = std::get_if<recompiler::Message>(&event);
+        job.status->with([&](JobStatus& status) {
+            report_recompile_progress(status.state, event);
+            if (message && message->is_warning) status.warning = message->text;
+        });
     };
     const auto library = recompiler::recompile(task.image, options, report);
     if (library) return {};
@@ -118,7 +123,8 @@ void recompile_worker(const RecompileTask& task) {
         last = job::Failed{outcome.error().message};
     }
     task.job.status->with([&](JobStatus& status) {
-        status = {std::move(last), std::chrono::steady_clock::now()};
+        status.state = std::move(last);
+        status.finished_at = std::chrono::steady_clock::now();
     });
 }
 

@@ -2,9 +2,11 @@
 #include <fmt/ranges.h>
 
 #include "base/file_lock.h"
+#include "core/loader/mods.h"
 #include "frontend/library/upkeep.h"
 #include "frontend/recompile/title_changes.h"
 #include "recompiler/abi/library.h"
+#include "recompiler/build.h"
 #include "support/clicking.h"
 #include "support/fixtures.h"
 #include "support/packaged.h"
@@ -102,6 +104,35 @@ TEST_CASE_FIXTURE(Recompiling, "a title with an update and a code mod turns nati
     CHECK(log.has("functions changed since"));
     wait_until([&] { return app.ui.message.has_value(); });
     CHECK(take_message().ends_with("recompile it again from the library."));
+}
+
+TEST_CASE_FIXTURE(Recompiling, "a game that is recompiled again keeps its overrides while they fit") {
+    const auto game = folder / "games/beta.cxi", mods = folder / "mods/000400000BE7A000";
+    put_file(folder / "mine/start.c",
+             fmt::format("#include \"overrides.h\"\n"
+                         "__attribute__((used)) const char mark[] = \"by hand\";\n"
+                         "RECOMP_OVERRIDE({0}) {{ TAIL_CALL(RECOMP_ORIGINAL({0})); }}\n",
+                         fs::open_title_image(game)->exheader.text.address));
+    recompiler::RecompileOptions options;
+    options.override_folder = folder / "mine";
+    const auto library = recompiler::recompile(game, options, [](const auto&) {});
+    REQUIRE(library);
+    REQUIRE(base::remove_tree(folder / "mine"));
+    const auto keeps_overrides = [&] {
+        run_ui_command(app, ui_command::Recompile{{{game, beta}}});
+        wait_for_jobs();
+        return base::read_text_file(*library)->find("by hand") != std::string::npos;
+    };
+    CHECK(keeps_overrides());
+    CHECK(take_message() == "");
+
+    std::vector<u8> code = core::patched_code(*fs::open_title_image(game), {})->bytes;
+    code[0] ^= 1;
+    put_file(mods / "code.bin", code);
+    CHECK_FALSE(keeps_overrides());
+    CHECK(take_message().starts_with("The overrides in "));
+    REQUIRE(base::remove_tree(mods));
+    CHECK(keeps_overrides());
 }
 
 TEST_CASE_FIXTURE(Recompiling, "an outdated library is found, and replaced") {
