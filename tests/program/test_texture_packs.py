@@ -116,14 +116,19 @@ class TexturePackTest(MorvekCase):
 
     def test_textures_are_listed_and_dumped_once_under_the_hashes_of_existing_packs(self):
         for scale, factor in ("+2", 2), ("abc", 1), ("9", 8):
-            seen = self.swatches(4, "software", MORVEK_DUMP_TEXTURES="new/dumps", MORVEK_DUMP_SCALE=scale,
+            dumps = self.folder / f"new/dumps{factor}"
+            seen = self.swatches(4, "software", MORVEK_DUMP_TEXTURES=str(dumps), MORVEK_DUMP_SCALE=scale,
                                  MORVEK_TEXTURE_HASHES="hashes.txt")
             for format in FORMATS:
-                dump = np.array(Image.open(self.folder / "new/dumps" / dump_name(format)))
+                dump = np.array(Image.open(dumps / dump_name(format)))
                 self.assertEqual(dump.shape, (HEIGHT * factor, WIDTH * factor, 4))
                 np.testing.assert_array_equal(dump[::factor, ::factor, :3], seen[format][::ZOOM, ::ZOOM])
         self.assertEqual((self.folder / "hashes.txt").read_text().splitlines(),
                          ["16x8 {} {} {}".format(format, *hashes(format)) for format in FORMATS] * 3)
+
+        painted = self.put(dumps / dump_name(5), b"painted over")
+        self.swatches(4, "software", MORVEK_DUMP_TEXTURES=str(dumps))
+        self.assertEqual(painted.read_bytes(), b"painted over")
 
         self.swatches(4, "software", MORVEK_DUMP_TEXTURES="hashes.txt/dumps")
         self.assertEqual(self.log().count("could not save hashes.txt/dumps/tex1_16x8_"), len(FORMATS))

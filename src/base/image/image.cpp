@@ -44,7 +44,7 @@ Result<Image> read_image(const std::filesystem::path& path, ImageLimits limits) 
 Result<void> write_png(const std::filesystem::path& path, std::span<const u8> rgba, u32 width, u32 height) {
     const auto bytes = encode_png(rgba, width, height);
     TRY(bytes);
-    return write_file(path, *bytes);
+    return replace_file(path, *bytes);
 }
 
 std::vector<u8> rgb_pixels(const Image& image) {

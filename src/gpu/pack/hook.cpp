@@ -74,6 +74,8 @@ void list_and_dump(DumpSettings& settings, const GuestTexture& texture, std::spa
     if (!settings.folder || !std::has_single_bit(texture.width) || !std::has_single_bit(texture.height))
         return;
     const auto path = *settings.folder / picture_name(texture, *upload);
+    // It may have been painted over.
+    if (base::path_exists(path)) return;
     if (const auto written = write_dump(path, texture, texels, settings.scale); !written)
         pack_log.warn("could not save {}, {}", base::path_to_text(path), written.error());
 }
