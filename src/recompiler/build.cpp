@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/work_pool.h"
 #include "recompiler/abi/library.h"
+#include "recompiler/abi/library_seal.h"
 #include "recompiler/codegen/unit.h"
 #include "recompiler/discover/hints.h"
 #include "recompiler/kept_overrides.h"
@@ -219,6 +220,7 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
     };
     TRY(compile_and_link(compiler, sources.folder, sources.c_files, linked, report, options.low_priority,
                          go_on));
+    TRY(contract::seal_library(linked));
 
     // A linker is content with a library for another system, or one that calls what does not exist.
     if (const Result<contract::LoadedCode> code = contract::open_library(linked); !code) {

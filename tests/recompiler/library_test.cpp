@@ -8,6 +8,7 @@
 
 #include "base/files.h"
 #include "base/thread.h"
+#include "recompiler/abi/library_seal.h"
 #include "recompiler/abi/table_check.h"
 #include "recompiler/toolchain/install.h"
 #include "support/fixtures.h"
@@ -69,6 +70,28 @@ TEST_CASE("a file that is no whole library is refused") {
         CHECK(contract::needs_recompile(temp / "cut.dll"));
     }
     CHECK(contract::needs_recompile(temp / "missing.dll"));
+}
+
+TEST_CASE(
+    "a library that lost its pages, or a single byte after it was sealed, is known before it is loaded") {
+    const TempFolder temp;
+    const std::vector<u8> whole = *base::read_file(sample_library(8, 7));
+    const auto refused = [&](const std::vector<u8>& bytes) {
+        REQUIRE(base::write_file(temp / "code.dll", bytes));
+        CHECK(contract::needs_recompile(temp / "code.dll") == !contract::open_library(temp / "code.dll"));
+        return contract::is_damaged(temp / "code.dll");
+    };
+    CHECK_FALSE(refused(whole));
+    std::vector<u8> damaged = whole;
+    std::fill(damaged.begin() + 4096, damaged.end(), u8{0});
+    CHECK(refused(damaged));
+
+    REQUIRE(base::write_file(temp / "sealed.dll", whole));
+    REQUIRE(contract::seal_library(temp / "sealed.dll"));
+    damaged = *base::read_file(temp / "sealed.dll");
+    CHECK_FALSE(refused(damaged));
+    damaged[damaged.size() / 2] ^= 1;
+    CHECK(refused(damaged));
 }
 
 TEST_CASE("a library whose entries are out of order is refused") {

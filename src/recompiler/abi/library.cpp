@@ -8,6 +8,7 @@
 #include "base/hash.h"
 #include "base/log/log.h"
 #include "base/paths.h"
+#include "recompiler/abi/library_seal.h"
 #include "recompiler/abi/table_check.h"
 
 namespace contract {
@@ -99,6 +100,7 @@ std::optional<std::filesystem::path> find_library_file(u64 program_id) {
 }
 
 base::Result<LoadedCode> open_library(const std::filesystem::path& path) {
+    if (is_damaged(path)) return base::fail("its file is damaged");
     const std::lock_guard lock(opening);
     return load(path);
 }
@@ -120,6 +122,7 @@ bool is_outdated(const LoadedCode& code) {
 }
 
 bool needs_recompile(const std::filesystem::path& path) {
+    if (is_damaged(path)) return true;
     const std::lock_guard lock(opening);
     const base::Result<LoadedCode> code = load(path);
     return !code || is_outdated(*code);

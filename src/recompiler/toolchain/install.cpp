@@ -51,7 +51,8 @@ base::Result<void> copy_into_place(const path& built, const path& target) {
     TRY(library);
 
     const path fresh = path(target) += ".new";
-    base::Result<void> result = base::write_file(fresh, library->bytes());
+    // Once it has the library's name, a power cut must not leave it without its pages.
+    base::Result<void> result = base::write_file_durably(fresh, library->bytes());
     if (result) result = move_into_place(fresh, target);
     // Half a copy would only keep a full disk full.
     if (!result) try_to_remove(fresh);
