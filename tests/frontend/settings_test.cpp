@@ -64,13 +64,13 @@ TEST_CASE("hand-written settings are read forgivingly") {
     };
     for (const auto& [text, expected] : cases) {
         INFO(text);
-        const auto read = deserialize_settings(text);
-        REQUIRE_MESSAGE(read, read.error().message);
-        CHECK(*read == expected);
+        const SettingsDocument read = deserialize_settings(text);
+        CHECK(read.faults.empty());
+        CHECK(read.settings == expected);
     }
 }
 
-TEST_CASE("a wrong value refuses the file, with its key and what was expected") {
+TEST_CASE("a wrong value costs itself alone, and is told with its key and what was expected") {
     const std::pair<std::string, std::string> cases[] = {
         {"\nresolution = 3.0", "line 2: expected an integer from 0 to 4294967295 for `resolution`"},
         {"scale = 4294967296", "`scale`"},
@@ -98,15 +98,40 @@ TEST_CASE("a wrong value refuses the file, with its key and what was expected") 
     };
     for (const auto& [text, error] : cases) {
         INFO(text);
-        const auto read = deserialize_settings(text);
-        REQUIRE_FALSE(read);
-        CHECK_MESSAGE(read.error().message.find(error) != std::string::npos, read.error().message);
+        const SettingsDocument read = deserialize_settings(text);
+        REQUIRE(read.faults.size() == 1);
+        CHECK_MESSAGE(read.faults[0].message.find(error) != std::string::npos, read.faults[0].message);
     }
+}
+
+TEST_CASE("whatever is wrong with a line, the others are read") {
+    Settings settings = unusual_settings();
+    const std::string text = *serialize_settings(settings);
+    const std::pair<std::string, std::string> faults[] = {
+        {"volume = 1.0e-07", "volume = loud"}, {"volume = 1.0e-07", "volume = \"loud\""},
+        {"volume = 1.0e-07", "<<<<<<< mine"},  {"volume = 1.0e-07", "volume = \xE9"},
+        {"volume = 1.0e-07", "volume ="},      {"volume = 1.0e-07", "nothing = 1\nnothing = 2"},
+        {"volume = 1.0e-07", "volume = [1,"},  {"volume = 1.0e-07", "volume = 18446744073709551615"},
+    };
+    settings.volume = 1;
+    for (const auto& [whole, broken] : faults) {
+        INFO(broken);
+        std::string damaged = text;
+        damaged.replace(damaged.find(whole), whole.size(), broken);
+        const SettingsDocument read = deserialize_settings(damaged);
+        CHECK(read.faults.size() == 1);
+        CHECK(read.settings == settings);
+    }
+
+    // Neither the title before nor the general settings get what stands below a broken header.
+    const SettingsDocument read =
+        deserialize_settings("[per_game.A]\nscale = 3\n[per_game.B\nscale = 4\nmute = true\n");
+    CHECK(read.settings == Settings{.per_game = {{"A", {.scale = 3}}}});
 }
 
 TEST_CASE("what is written reads back the same") {
     const std::string text = *serialize_settings(unusual_settings());
-    CHECK(*deserialize_settings(text) == unusual_settings());
+    CHECK(deserialize_settings(text).settings == unusual_settings());
     CHECK(text.find("\nvolume = 1.0e-07\n") != text.npos);
     CHECK(text.ends_with(
         "\n[enhancements]\n\"\" = [\n    \"one\",\n    \"two\",\n]\nA = []\n\"a.b\" = [\"one\"]\n"
@@ -115,12 +140,12 @@ TEST_CASE("what is written reads back the same") {
 
     for (int code = 0; code <= static_cast<int>(platform::Key::F35); ++code) {
         const Settings settings{.keys = {.c_right = static_cast<platform::Key>(code)}};
-        CHECK(*deserialize_settings(*serialize_settings(settings)) == settings);
+        CHECK(deserialize_settings(*serialize_settings(settings)).settings == settings);
     }
     CHECK(static_cast<int>(platform::Key::F35) == 193);
 }
 
-TEST_CASE("a damaged file is refused, or is read as something that can be saved") {
+TEST_CASE("a damaged file is read as something that can be saved") {
     const std::string whole = *serialize_settings(unusual_settings());
     constexpr std::string_view likely = "\"'[]{}=.,#\n\\_-+09exnaT: ";
     std::mt19937 random(7);
@@ -128,10 +153,10 @@ TEST_CASE("a damaged file is refused, or is read as something that can be saved"
         std::string text = whole.substr(0, round % 3 ? whole.size() : 1 + random() % whole.size());
         for (int changes = round % 4; changes > 0; --changes)
             text[random() % text.size()] = likely[random() % likely.size()];
-        const auto read = deserialize_settings(text);
-        if (!read) continue;
-        const std::string saved = *serialize_settings(*read);
-        CHECK(*serialize_settings(*deserialize_settings(saved)) == saved);
+        const std::string saved = *serialize_settings(deserialize_settings(text).settings);
+        const SettingsDocument again = deserialize_settings(saved);
+        CHECK(again.faults.empty());
+        CHECK(*serialize_settings(again.settings) == saved);
     }
 }
 
@@ -164,7 +189,7 @@ TEST_CASE("numbers and names are limited where they are used") {
     CHECK(volume_in_force({.volume = 7}) == 1);
     CHECK(volume_in_force({.volume = -1}) == 0);
     CHECK(volume_in_force({.volume = 0.5f, .mute = true}) == 0);
-    CHECK(volume_in_force(*deserialize_settings("volume = nan")) == 1);
+    CHECK(volume_in_force(deserialize_settings("volume = nan").settings) == 1);
     CHECK(slider_in_force({.stereo = Stereo::anaglyph, .depth_3d = 250}) == 1);
     CHECK(slider_in_force({.stereo = Stereo::anaglyph}) == 0.5f);
     CHECK(slider_in_force({}) == 0);
@@ -173,33 +198,74 @@ TEST_CASE("numbers and names are limited where they are used") {
 }
 
 TEST_CASE_FIXTURE(SettingsFolder, "settings are saved and loaded without a word") {
-    CHECK(load_settings() == Settings{});
+    CHECK(load_settings().settings == Settings{});
     save_settings({});
     save_settings(unusual_settings());
-    CHECK(load_settings() == unusual_settings());
+    CHECK(load_settings().settings == unusual_settings());
+    CHECK(!load_settings().notice);
     CHECK(base::list_folder(file.parent_path())->size() == 1);
     CHECK(log.messages().empty());
 }
 
-TEST_CASE_FIXTURE(SettingsFolder, "a file that cannot be used is copied aside before it is replaced") {
-    for (const std::string_view text : {"mute = 'yes'", "nickname = '\xE9'"}) {
-        put(text);
-        CHECK(load_settings() == Settings{});
-        CHECK(*base::read_text_file(file) == text);
-        save_settings({.mute = true});
-        CHECK(*base::read_text_file(copy) == text);
-        CHECK(load_settings().mute);
+TEST_CASE_FIXTURE(SettingsFolder, "a change is saved over what another copy of the program has saved since") {
+    Settings here = unusual_settings();
+    save_settings(here);
+
+    Settings there = here;
+    there.volume = 0.5f;
+    there.keys.a = platform::Key::KeyP;
+    there.per_game[title_key(title)].resolution = 2;
+    there.per_game["new"].scale = 1;
+    there.enhancements.erase("A");
+    put(*serialize_settings(there));
+
+    here.mute = true;
+    here.keys.b = platform::Key::KeyO;
+    here.per_game[title_key(title)].scale = 5;
+    here.per_game.erase("no title");
+    save_settings(here);
+
+    Settings both = there;
+    both.mute = true;
+    both.keys.b = platform::Key::KeyO;
+    both.per_game[title_key(title)].scale = 5;
+    both.per_game.erase("no title");
+    CHECK(load_settings().settings == both);
+
+    for (const std::string_view lost : {"", "mute = 'yes'"}) {
+        save_settings(here);
+        put(lost);
+        save_settings(here);
+        CHECK(*base::read_text_file(file) == *serialize_settings(here));
     }
+}
+
+TEST_CASE_FIXTURE(SettingsFolder, "what cannot be read is told once and kept for good") {
+    const std::string_view texts[] = {"scale = 7\nmute = 'yes'", "scale = 7\nnickname = '\xE9'"};
+    const std::filesystem::path copies[] = {copy, std::filesystem::path(copy) += "-2"};
+    for (size_t i = 0; i < 2; ++i) {
+        put(texts[i]);
+        const LoadedSettings loaded = load_settings();
+        CHECK(loaded.settings == Settings{.scale = 7});
+        CHECK(loaded.notice.value().find(base::path_to_text(copies[i])) != std::string::npos);
+        CHECK(*base::read_text_file(copies[i]) == texts[i]);
+        CHECK((load_settings().settings == loaded.settings && !load_settings().notice));
+    }
+    // The same text needs no second copy.
+    put(texts[0]);
+    CHECK(load_settings().notice.value().ends_with("settings.toml.bad."));
+    CHECK(base::list_folder(file.parent_path())->size() == 3);
     CHECK(log.messages().at(0) ==
-          fmt::format("could not read {}, line 1: expected a boolean for `mute`, using the "
-                      "defaults, it is kept as {}.bad",
+          fmt::format("could not read all of {}, line 2: expected a boolean for `mute`, it is kept as {}.bad",
                       base::path_to_text(*settings_path()), base::path_to_text(*settings_path())));
 }
 
 TEST_CASE_FIXTURE(SettingsFolder, "when no copy can be kept, the file is left alone") {
     put("mute = 'yes'");
-    REQUIRE(base::create_folders(copy / "in the way"));
-    save_settings(load_settings());
+    REQUIRE(base::create_folders((copy += ".new") / "in the way"));
+    const LoadedSettings loaded = load_settings();
+    CHECK(loaded.notice.value().find("settings.toml stays as it is") != std::string::npos);
+    save_settings(loaded.settings);
     save_settings({});
     CHECK(*base::read_text_file(file) == "mute = 'yes'");
     CHECK(log.count("could not save the settings") == 1);
@@ -222,6 +288,6 @@ TEST_CASE_FIXTURE(SettingsFolder, "a linked file stays linked" * doctest::skip(b
     for (const u32 scale : {5, 6}) {
         save_settings({.scale = scale});
         REQUIRE(base::is_link(file));
-        CHECK(deserialize_settings(*base::read_text_file(folder / "synced.toml"))->scale == scale);
+        CHECK(deserialize_settings(*base::read_text_file(folder / "synced.toml")).settings.scale == scale);
     }
 }

@@ -85,12 +85,12 @@ TEST_CASE("a console gets its id once; the environment changes it for one run on
     const ScopedVariable appdata("APPDATA", base::path_to_text(folder.path));
     const auto settled = [](const char* unique, const char* nickname) {
         const ScopedVariable id("YRB_UNIQUE_CONSOLE_ID", unique), name("YRB_UDS_NICK", nickname);
-        Settings settings = load_settings();
+        Settings settings = load_settings().settings;
         settle_identity(settings);
         return settings;
     };
     const Settings first = settled("1", " abcdéfghijklmno "), second = settled("1", "x"),
-                   saved = load_settings();
+                   saved = load_settings().settings;
     CHECK((first.console_id & second.console_id & saved.console_id & 1) == 1);
     CHECK(std::set{first.console_id, second.console_id, saved.console_id}.size() == 3);
     CHECK(first.nickname == "abcdéfghij");

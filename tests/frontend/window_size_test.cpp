@@ -64,7 +64,7 @@ TEST_CASE_FIXTURE(Playing, "the window follows the layout, which is saved where 
     toggle_fullscreen(app);
     CHECK(window.inner_size() == PixelSize{320, 240});
 
-    Settings saved = load_settings();
+    Settings saved = load_settings().settings;
     CHECK(saved.layout == Layout::side_by_side);
     CHECK(saved.per_game[key].layout == Layout::bottom_only);
 }

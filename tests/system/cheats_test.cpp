@@ -33,7 +33,8 @@ TEST_CASE_FIXTURE(Score, "the built-in enhancement works, lasts to the next boot
     CHECK(lives_lost_in(10) == 5);
     set_cheat_enabled(app, 0, true);
     set_cheat_enabled(app, 0, true);
-    CHECK(frontend::load_settings().enhancements.begin()->second == std::vector<std::string>{"60 FPS"});
+    CHECK(frontend::load_settings().settings.enhancements.begin()->second ==
+          std::vector<std::string>{"60 FPS"});
 
     boot("score");
     CHECK(log.has("1 enhancements for this build, rev0, on: 60 FPS"));

@@ -31,13 +31,14 @@ using base::Result;
 struct Value {
     const toml::node& node;
     std::string key;
+    std::vector<base::Error>& faults;
 
     base::Error expected(std::string_view what) const {
         return base::fail("line {}: expected {} for `{}`", node.source().begin.line, what, key);
     }
 
     Value child(std::string_view name, const toml::node& child_node) const {
-        return {child_node, key.empty() ? std::string(name) : fmt::format("{}.{}", key, name)};
+        return {child_node, key.empty() ? std::string(name) : fmt::format("{}.{}", key, name), faults};
     }
 };
 
@@ -112,69 +113,68 @@ template <class T> Result<void> read(const Value& value, std::optional<T>& field
 Result<void> read(const Value& value, std::vector<std::string>& field) {
     if (!value.node.is_array()) return value.expected("a list of strings");
     for (const toml::node& element : *value.node.as_array())
-        TRY(read({element, value.key}, field.emplace_back()));
+        TRY(read({element, value.key, value.faults}, field.emplace_back()));
     return {};
 }
 
 Result<void> read(const Value& value, Keys& keys);
 Result<void> read(const Value& value, PadButtons& pad);
 Result<void> read(const Value& value, GameSettings& game);
+template <class T> Result<void> read(const Value& value, std::map<std::string, T>& field);
+
+/// What cannot be read leaves the field as it is.
+template <class T> void read_or_keep(const Value& value, T& field) {
+    T fresh = field;
+    const Result<void> result = read(value, fresh);
+    if (result)
+        field = std::move(fresh);
+    else
+        value.faults.push_back(result.error());
+}
 
 template <class T> Result<void> read(const Value& value, std::map<std::string, T>& field) {
     if (!value.node.is_table()) return value.expected("a table");
     for (const auto& [key, entry] : *value.node.as_table())
-        TRY(read(value.child(key, entry), field[std::string(key.str())]));
+        read_or_keep(value.child(key, entry), field[std::string(key.str())]);
     return {};
 }
 
-/// Visits a record's fields and reads those that the table has, up to the first error.
-class RecordReader {
-public:
-    RecordReader(const Value& record, std::string_view type_name) : table(record) {
-        if (!table.node.is_table()) result = table.expected(fmt::format("struct {}", type_name));
+/// Visits a record's fields and reads those that the table has.
+struct RecordReader {
+    template <class T> void operator()(std::string_view key, T& field, auto...) const {
+        if (const toml::node* node = record.node.as_table()->get(key))
+            read_or_keep(record.child(key, *node), field);
     }
 
-    template <class T> void operator()(std::string_view key, T& field, auto...) {
-        if (!result) return;
-        if (const toml::node* node = table.node.as_table()->get(key))
-            result = read(table.child(key, *node), field);
-    }
-
-    Result<void> result;
-
-private:
-    const Value& table;
+    const Value& record;
 };
 
 Result<void> read(const Value& value, Keys& keys) {
-    RecordReader reader(value, "Keys");
-    for_each_field(keys, reader);
-    return reader.result;
+    if (!value.node.is_table()) return value.expected("struct Keys");
+    for_each_field(RecordReader{value}, keys);
+    return {};
 }
 
 Result<void> read(const Value& value, PadButtons& pad) {
-    RecordReader reader(value, "PadButtons");
-    for_each_field(pad, reader);
-    return reader.result;
+    if (!value.node.is_table()) return value.expected("struct PadButtons");
+    for_each_field(RecordReader{value}, pad);
+    return {};
 }
 
 Result<void> read(const Value& value, GameSettings& game) {
-    RecordReader reader(value, "GameSettings");
-    for_each_override(game, reader);
-    return reader.result;
+    if (!value.node.is_table()) return value.expected("struct GameSettings");
+    for_each_override(RecordReader{value}, game);
+    return {};
 }
 
-Result<Settings> read_document(const toml::table& root) {
-    Settings settings;
-    const Value document{root, ""};
-    RecordReader reader(document, "Settings");
-    for_each_field(settings, reader);
-    reader("keys", settings.keys);
-    reader("pad", settings.pad);
-    reader("enhancements", settings.enhancements);
-    reader("per_game", settings.per_game);
-    TRY(reader.result);
-    return settings;
+void read_document(const toml::table& root, SettingsDocument& document) {
+    const Value value{root, "", document.faults};
+    const RecordReader reader{value};
+    for_each_field(reader, document.settings);
+    reader("keys", document.settings.keys);
+    reader("pad", document.settings.pad);
+    reader("enhancements", document.settings.enhancements);
+    reader("per_game", document.settings.per_game);
 }
 
 struct SyntaxError {
@@ -192,48 +192,90 @@ Result<toml::table, SyntaxError> parse(std::string_view text) {
     }
 }
 
-/// What stands between the "=" and the comment of a line, counted from 1.
-std::string_view value_on_line(std::string_view text, size_t line_number) {
+/// The line that stopped the parser or, when something before it was left open, the last one that makes no
+/// sense alone.
+std::string_view line_to_blame(std::string_view text, size_t number) {
     const auto lines = base::split_lines(text);
-    if (line_number == 0 || line_number > lines.size()) return {};
-    const std::string_view line = lines[line_number - 1].substr(0, lines[line_number - 1].find('#'));
+    size_t at = std::min(number, lines.size());
+    if (!parse(text.substr(0, lines[at - 1].data() - text.data())))
+        while (at > 1 && parse(lines[at - 1])) --at;
+    return lines[at - 1];
+}
+
+/// What stands between the "=" and the comment.
+std::string_view value_on(std::string_view line) {
+    line = line.substr(0, line.find('#'));
     const size_t equals = line.find('=');
     return equals == line.npos ? std::string_view{} : base::trim(line.substr(equals + 1));
 }
 
-std::optional<u64> parse_unsigned(std::string_view literal) {
-    std::string digits(literal);
+/// TOML's integers end at 2^63 - 1 and half of all console ids are larger.
+std::optional<u64> large_console_id(std::string_view line) {
+    if (line.substr(0, line.find('=')).find("console_id") == line.npos) return std::nullopt;
+    std::string digits(value_on(line));
     std::erase(digits, '_');
-    if (digits.starts_with("0x")) return base::parse_integer<u64>(digits.substr(2), 16);
-    return base::parse_integer<u64>(digits);
+    const auto id = digits.starts_with("0x") ? base::parse_integer<u64>(digits.substr(2), 16)
+                                             : base::parse_integer<u64>(digits);
+    return id && !std::in_range<i64>(*id) ? id : std::nullopt;
 }
 
-/// TOML's integers end at 2^63 - 1 and half of all console ids are larger. When that is what the reader
-/// stumbled over, the document is read again with a 0 in that place.
-Result<Settings> read_with_large_console_id(std::string_view text, const SyntaxError& stumble) {
-    const std::string_view literal = value_on_line(text, stumble.line);
-    const auto id = parse_unsigned(literal);
-    if (!id || std::in_range<i64>(*id)) return stumble.error();
+/// What stands for a line that cannot be read. The keys below a table's header must not end up in the table
+/// before.
+std::string placeholder(std::string_view line, size_t number) {
+    return base::trim(line).starts_with('[') ? fmt::format("[unreadable{}]", number) : "";
+}
 
-    const auto root = parse(std::string(text).replace(literal.data() - text.data(), literal.size(), "0"));
-    if (!root) return root.error().error();
-    const toml::node* id_node = root->get("console_id");
-    if (!id_node || id_node->source().begin.line != stumble.line) return stumble.error();
-
-    auto settings = read_document(*root);
-    if (settings) settings->console_id = *id;
-    return settings;
+/// Each line that is no TOML costs itself alone.
+void read_lines(std::string text, SettingsDocument& document) {
+    constexpr int max_stumbles = 100;
+    u64 large_id = 0;
+    size_t large_id_line = 0;
+    const auto replace = [&](std::string_view part, std::string_view by) {
+        text.replace(part.data() - text.data(), part.size(), by);
+    };
+    for (int stumbles = 0; stumbles < max_stumbles; ++stumbles) {
+        const auto root = parse(text);
+        if (root) {
+            read_document(*root, document);
+            const toml::node* id = root->get("console_id");
+            if (id && id->source().begin.line == large_id_line) document.settings.console_id = large_id;
+            return;
+        }
+        const size_t number = root.error().line;
+        const std::string_view line = line_to_blame(text, number);
+        if (const auto id = large_console_id(line)) {
+            large_id = *id;
+            large_id_line = number;
+            replace(value_on(line), "0");
+        } else {
+            document.faults.push_back(root.error().error());
+            replace(line, placeholder(line, number));
+        }
+    }
+    document.faults.push_back(base::fail("it is no settings file"));
 }
 
 } // namespace
 
-Result<Settings> deserialize_settings(std::string_view text) {
-    if (!base::is_utf8(text)) return base::fail("it is not UTF-8 text");
+SettingsDocument deserialize_settings(std::string_view text) {
+    SettingsDocument document;
     // Each dot may open a table inside the last one, and the reader descends into them without a limit.
     constexpr ptrdiff_t max_dots = 8192;
-    if (std::ranges::count(text, '.') > max_dots) return base::fail("it has too many tables");
-    const auto root = parse(text);
-    return root ? read_document(*root) : read_with_large_console_id(text, root.error());
+    if (std::ranges::count(text, '.') > max_dots) {
+        document.faults.push_back(base::fail("it has too many tables"));
+        return document;
+    }
+
+    std::string readable;
+    for (size_t number = 1; const std::string_view line : base::split_lines(text)) {
+        const bool is_text = base::is_utf8(line);
+        if (!is_text) document.faults.push_back(base::fail("line {}: it is not UTF-8 text", number));
+        readable += is_text ? line : placeholder(line, number);
+        readable += '\n';
+        ++number;
+    }
+    read_lines(std::move(readable), document);
+    return document;
 }
 
 } // namespace frontend

@@ -6,9 +6,16 @@
 
 namespace frontend {
 
+struct SettingsDocument {
+    Settings settings;
+    /// What could not be read, so that its settings have their defaults: the line, the key and what was
+    /// expected.
+    std::vector<base::Error> faults;
+};
+
 /// Forgiving: a missing key takes its default, an unknown key is dropped, and so is a choice that is none of
-/// its words. Any other wrong value refuses the whole document, with its key and what was expected.
-base::Result<Settings> deserialize_settings(std::string_view text);
+/// its words. Any other wrong value or line is a fault, and costs itself alone.
+SettingsDocument deserialize_settings(std::string_view text);
 
 /// Fails only for a path that is not `is_storable_path`.
 base::Result<std::string> serialize_settings(const Settings& settings);

@@ -93,16 +93,16 @@ base::Result<std::string> serialize_settings(const Settings& settings) {
         if (path && !is_storable_path(*path)) return base::fail("path contains invalid UTF-8 characters");
 
     DocumentWriter writer;
-    for_each_field(settings, writer);
+    for_each_field(writer, settings);
     writer.start_table("keys");
-    for_each_field(settings.keys, writer);
+    for_each_field(writer, settings.keys);
     writer.start_table("pad");
-    for_each_field(settings.pad, writer);
+    for_each_field(writer, settings.pad);
     writer.start_table("enhancements");
     for (const auto& [title, names] : settings.enhancements) writer(title, names);
     for (const auto& [title, game] : settings.per_game) {
         writer.start_table("per_game." + toml_key(title));
-        for_each_override(game, writer);
+        for_each_override(writer, game);
     }
     return std::move(writer.text);
 }

@@ -12,6 +12,42 @@
 
 namespace frontend {
 
+namespace {
+
+struct PutChange {
+    template <class T> void operator()(auto, const T& before, const T& now, T& onto, auto...) const {
+        if (now != before) onto = now;
+    }
+};
+
+template <class T>
+void put_changed_entries(const std::map<std::string, T>& before, const std::map<std::string, T>& now,
+                         std::map<std::string, T>& onto, auto put_changes) {
+    for (const auto& [key, value] : before)
+        if (!now.contains(key)) onto.erase(key);
+    for (const auto& [key, value] : now) {
+        const auto old = before.find(key);
+        if (old == before.end())
+            onto[key] = value;
+        else if (old->second != value)
+            put_changes(old->second, value, onto[key]);
+    }
+}
+
+} // namespace
+
+void put_changes(const Settings& before, const Settings& now, Settings& onto) {
+    constexpr PutChange put;
+    for_each_field(put, before, now, onto);
+    for_each_field(put, before.keys, now.keys, onto.keys);
+    for_each_field(put, before.pad, now.pad, onto.pad);
+    put_changed_entries(before.enhancements, now.enhancements, onto.enhancements,
+                        [](const auto&, const auto& names, auto& into) { into = names; });
+    put_changed_entries(
+        before.per_game, now.per_game, onto.per_game,
+        [&](const auto& old, const auto& game, auto& into) { for_each_override(put, old, game, into); });
+}
+
 bool same_settings(const Settings& a, const Settings& b) {
     const auto comparable = [](Settings settings) {
         const auto take_bits = [](f32& number) { return std::bit_cast<u32>(std::exchange(number, 0)); };
@@ -32,9 +68,10 @@ bool has_game_settings(const Settings& settings, u64 program_id) {
 Settings effective_game_settings(const Settings& settings, std::optional<u64> program_id) {
     Settings effective = settings;
     if (!program_id || !has_game_settings(settings, *program_id)) return effective;
-    for_each_override(settings.per_game.at(title_key(*program_id)), [&](auto, const auto& own, auto general) {
+    const auto put_over = [&](auto, const auto& own, auto general) {
         if (own) effective.*general = *own;
-    });
+    };
+    for_each_override(put_over, settings.per_game.at(title_key(*program_id)));
     return effective;
 }
 

@@ -95,6 +95,10 @@ struct Settings {
 /// Like `==`, but a number that is none equals itself: an edit is a change of bits.
 bool same_settings(const Settings& a, const Settings& b);
 
+/// What has changed from `before` to `now`, down to a single key or a title's single setting, goes over
+/// `onto`.
+void put_changes(const Settings& before, const Settings& now, Settings& onto);
+
 /// A title id as the settings, and the names of files, spell it: 16 upper-case hexadecimal digits.
 std::string title_key(u64 program_id);
 

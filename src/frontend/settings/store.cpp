@@ -21,16 +21,49 @@ struct Irreplaceable {
 };
 std::optional<Irreplaceable> irreplaceable;
 
+/// What this program last read from the file, or wrote to it.
+struct Known {
+    std::filesystem::path path;
+    Settings settings;
+};
+std::optional<Known> known;
+
 void warn_not_saved(const std::filesystem::path& path, std::string_view reason) {
     logger.warn("could not save the settings to {}, {}", base::path_to_text(path), reason);
 }
 
-void set_aside(const std::filesystem::path& path, const base::Result<std::string>& text,
-               const base::Error& reason) {
-    const auto copy = std::filesystem::path(path).replace_extension("toml.bad");
-    if (!text || !base::replace_file(copy, base::bytes_of(*text))) irreplaceable = Irreplaceable{path};
-    logger.warn("could not read {}, {}, using the defaults, it is kept as {}", base::path_to_text(path),
-                reason, base::path_to_text(irreplaceable ? path : copy));
+/// Under a name that is free, unless the same text is kept already.
+base::Result<std::filesystem::path> keep_copy(const std::filesystem::path& path, const std::string& text) {
+    const auto first = std::filesystem::path(path).replace_extension("toml.bad");
+    std::filesystem::path copy = first;
+    for (int number = 2; base::path_exists(copy); ++number) {
+        if (base::is_file(copy) && base::read_text_file(copy).value_or("") == text) return copy;
+        copy = std::filesystem::path(first) += fmt::format("-{}", number);
+    }
+    TRY(base::replace_file(copy, base::bytes_of(text)));
+    return copy;
+}
+
+/// Gives the place of the copy, if there is one now.
+std::optional<std::filesystem::path> set_aside(const std::filesystem::path& path,
+                                               const base::Result<std::string>& text,
+                                               const std::vector<base::Error>& faults) {
+    const auto copy = text ? keep_copy(path, *text) : text.error();
+    logger.warn("could not read all of {}, {}, it is kept as {}", base::path_to_text(path),
+                fmt::join(faults, ", "), base::path_to_text(copy ? *copy : path));
+    if (copy) return *copy;
+    irreplaceable = Irreplaceable{path};
+    return std::nullopt;
+}
+
+std::string notice_of(const std::vector<base::Error>& faults, const std::filesystem::path& path,
+                      const std::optional<std::filesystem::path>& copy) {
+    const std::string fate = copy ? fmt::format("The old file is kept as {}.", base::path_to_text(*copy))
+                                  : fmt::format("{} stays as it is, and no change of the settings is saved, "
+                                                "as no copy of it could be kept.",
+                                                base::path_to_text(path));
+    return fmt::format("Some settings can't be read, so they are back at their defaults ({}{}).\n\n{}",
+                       faults.front(), faults.size() > 1 ? ", and more" : "", fate);
 }
 
 /// Settings kept elsewhere and linked here must stay linked, also while the file there is missing.
@@ -62,6 +95,23 @@ base::Result<void> write_settings(const std::filesystem::path& path, const Setti
     return folder_is_closed ? base::write_file(*file, *text) : replaced;
 }
 
+/// Another copy of the program, or a sync, may have changed the file since.
+Settings with_changes_of_others(const std::filesystem::path& path, const Settings& settings) {
+    // Opening a pipe could wait for ever.
+    if (!known || known->path != path || !base::is_file(path)) return settings;
+    const auto text = base::read_text_file(path);
+    // An empty file is what a sync or a full disk has left, and no choice of anybody's.
+    if (!text || text->empty()) return settings;
+
+    SettingsDocument document = deserialize_settings(*text);
+    if (!document.faults.empty()) {
+        set_aside(path, text, document.faults);
+        return settings;
+    }
+    put_changes(known->settings, settings, document.settings);
+    return document.settings;
+}
+
 } // namespace
 
 std::optional<std::filesystem::path> settings_path() {
@@ -70,28 +120,39 @@ std::optional<std::filesystem::path> settings_path() {
     return *folder / "settings.toml";
 }
 
-Settings load_settings() {
+LoadedSettings load_settings() {
     irreplaceable.reset();
+    known.reset();
     const auto path = settings_path();
-    if (!path || !base::is_file(*path)) return {};
+    if (!path) return {};
+    if (!base::is_file(*path)) {
+        known = Known{*path, {}};
+        return {};
+    }
 
     const auto text = base::read_text_file(*path);
-    auto settings = text ? deserialize_settings(*text) : text.error();
-    if (settings) return std::move(*settings);
-    set_aside(*path, text, settings.error());
-    return {};
+    const auto document = text ? deserialize_settings(*text) : SettingsDocument{{}, {text.error()}};
+    if (document.faults.empty()) {
+        known = Known{*path, document.settings};
+        return {document.settings};
+    }
+    const auto copy = set_aside(*path, text, document.faults);
+    if (copy) save_settings(document.settings);
+    return {document.settings, notice_of(document.faults, *path, copy)};
 }
 
 void save_settings(const Settings& settings) {
     const auto path = settings_path();
     if (!path) return;
+    const Settings merged = with_changes_of_others(*path, settings);
     if (irreplaceable && irreplaceable->path == *path) {
         if (!std::exchange(irreplaceable->warned, true))
             warn_not_saved(*path, "the file there could not be read and there is no copy of it");
         return;
     }
-    if (const auto saved = write_settings(*path, settings); !saved)
-        warn_not_saved(*path, saved.error().message);
+    if (const auto saved = write_settings(*path, merged); !saved)
+        return warn_not_saved(*path, saved.error().message);
+    known = Known{*path, settings};
 }
 
 } // namespace frontend

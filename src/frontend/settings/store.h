@@ -1,5 +1,6 @@
-// The settings file. It is read once at start-up and written whole after every change, on the main thread.
-// Nothing here fails towards the caller: trouble goes to the log, and no failure costs the user the file.
+// The settings file. It is read once at start-up and brought up to date after every change, on the main
+// thread. Nothing here fails towards the caller: trouble goes to the log, and no failure costs the user the
+// file.
 #pragma once
 
 #include "frontend/settings/settings.h"
@@ -10,11 +11,18 @@ namespace frontend {
 /// or saved.
 std::optional<std::filesystem::path> settings_path();
 
-/// The defaults when there is no file, and when it cannot be used; then a copy is kept as
-/// "settings.toml.bad".
-Settings load_settings();
+struct LoadedSettings {
+    Settings settings;
+    /// For the window: some of the file could not be read, and where it is kept.
+    std::optional<std::string> notice;
+};
 
-/// Leaves alone a file that `load_settings` could neither use nor keep a copy of.
+/// What the file lacks, and what cannot be read, has its default. A file with such faults is kept under a
+/// name of its own, "settings.toml.bad" or the next that is free, and written anew without them.
+LoadedSettings load_settings();
+
+/// Writes what was changed here since the last time, and leaves the rest to other copies of the program that
+/// share the file. Leaves alone a file that could neither be read nor kept a copy of.
 void save_settings(const Settings& settings);
 
 } // namespace frontend

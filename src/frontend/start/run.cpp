@@ -68,13 +68,14 @@ void end_within_a_second(App& app, ExitCode code) {
 }
 
 App start_up(CommandLine args) {
-    Settings settings = load_settings();
+    auto [settings, notice] = load_settings();
     settle_identity(settings);
 
     App app(std::move(args), std::move(settings));
+    app.ui.message = std::move(notice);
     app.data_dir = choose_data_dir(app.args);
     if (app.data_dir) {
-        app.ui.message = make_data_dir(*app.data_dir);
+        if (const auto failure = make_data_dir(*app.data_dir)) app.ui.add_message(*failure);
         base::journal().open_file(*app.data_dir);
         migrate_user_folder(*app.data_dir);
     }

@@ -35,7 +35,7 @@ TEST_CASE_FIXTURE(Clicking, "from the first start to a running game and back, wi
     pick = folder / "games";
     click("Choose folder…");
     wait_until([&] { return shows("▶ Play"); });
-    CHECK(load_settings().games == folder / "games");
+    CHECK(load_settings().settings.games == folder / "games");
 
     put_file(folder / "games/broken.3ds", "");
     click("Refresh");

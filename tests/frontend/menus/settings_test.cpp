@@ -125,7 +125,7 @@ TEST_CASE_FIXTURE(Clicking, "pictures are chosen and removed, and nothing is wri
 
     pick = folder.path;
     click({"Choose…", "Settings", 0});
-    CHECK(load_settings().games == folder.path);
+    CHECK(load_settings().settings.games == folder.path);
 
     REQUIRE(base::write_png(folder / "dot.png", std::vector<u8>(4), 1, 1));
     pick = folder / "dot.png";
@@ -133,14 +133,14 @@ TEST_CASE_FIXTURE(Clicking, "pictures are chosen and removed, and nothing is wri
     CHECK(picker_title == "A picture for the library");
     click("Opacity", 1);
     CHECK(shows("100%"));
-    CHECK(load_settings().background == folder / "dot.png");
+    CHECK(load_settings().settings.background == folder / "dot.png");
     click("Remove");
-    CHECK((!load_settings().background && !shows("Remove") && !is_enabled("Opacity")));
+    CHECK((!load_settings().settings.background && !shows("Remove") && !is_enabled("Opacity")));
 
     choose("Cameras", "A picture");
     click({"Choose…", "Settings", 1});
     CHECK(picker_title == "A picture for the cameras");
-    CHECK((load_settings().camera_picture == folder / "dot.png" && shows("dot.png")));
+    CHECK((load_settings().settings.camera_picture == folder / "dot.png" && shows("dot.png")));
     click("Close");
     CHECK_FALSE(app.ui.settings_open);
 }
@@ -200,7 +200,7 @@ TEST_CASE_FIXTURE(Editing, "a game's own settings begin as the general ones, and
     CHECK(without_own == general);
 
     click("Follow the general settings in everything");
-    CHECK((apply() == 1 && load_settings() == general));
+    CHECK((apply() == 1 && load_settings().settings == general));
     click("Close");
     CHECK_FALSE(app.ui.game_settings_for);
     CHECK(untouched("Settings for Some game") == "");
@@ -227,7 +227,7 @@ TEST_CASE_FIXTURE(Clicking, "a key that is pressed for a binding does nothing el
         click("L");
         CHECK(value_of("L") == "press a key…");
         press(key);
-        CHECK(load_settings().keys.l == key);
+        CHECK(load_settings().settings.keys.l == key);
         CHECK((!app.ui.binding_key && !app.pacing.paused && app.settings.layout == display::Layout::stacked));
     }
     CHECK((value_of("L") == "7" && value_of("D-pad up") == "Up" && value_of("A") == "X"));
@@ -302,7 +302,7 @@ TEST_CASE_FIXTURE(Clicking, "every binding is its own, and each grid has its def
     click("A");
     click({"B", "", 1});
     click("Default controls");
-    CHECK((load_settings().keys == Keys{} && !app.ui.binding_key && app.ui.binding_button == 1));
+    CHECK((load_settings().settings.keys == Keys{} && !app.ui.binding_key && app.ui.binding_button == 1));
     click("Default controller");
-    CHECK((load_settings().pad == PadButtons{} && !app.ui.binding_button));
+    CHECK((load_settings().settings.pad == PadButtons{} && !app.ui.binding_button));
 }

@@ -34,16 +34,16 @@ struct SettingsFile : FuzzTarget {
     }
 
     void feed(Input input) override {
-        const auto settings = deserialize_settings(base::text_of(input));
-        if (!succeeded(settings)) return;
-        const auto text = serialize_settings(*settings);
+        const Settings settings = deserialize_settings(base::text_of(input)).settings;
+        const auto text = serialize_settings(settings);
         promised(text.ok(), "what was read can be written");
-        const auto again = deserialize_settings(*text);
-        promised(again && *serialize_settings(*again) == *text, "what was written can be read");
-        promised(same_settings(*again, *settings) ||
-                     std::isnan(settings->volume + settings->background_opacity),
+        const SettingsDocument again = deserialize_settings(*text);
+        promised(again.faults.empty() && *serialize_settings(again.settings) == *text,
+                 "what was written can be read");
+        promised(same_settings(again.settings, settings) ||
+                     std::isnan(settings.volume + settings.background_opacity),
                  "nothing is lost on the way");
-        use(*settings);
+        use(settings);
     }
 
     void use(const Settings& settings) {
