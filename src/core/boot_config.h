@@ -42,6 +42,8 @@ struct BootConfig {
     // What comes with the title.
     /// Saves, mods and cheats live below it.
     std::optional<std::filesystem::path> data_dir;
+    /// The saves and the card; otherwise "user" in `data_dir`.
+    std::optional<std::filesystem::path> user_dir;
     std::optional<std::filesystem::path> update_file;
     std::vector<std::filesystem::path> dlc_files;
     std::optional<std::filesystem::path> dlp_child_file;

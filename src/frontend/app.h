@@ -60,6 +60,8 @@ struct App {
     Jobs jobs;
     Multiplayer multiplayer;
 
+    /// The copy of the saves that replays play on. It is removed with this.
+    std::shared_ptr<const std::filesystem::path> replay_saves;
     /// Left for the next boot, which is that of a Download Play child.
     std::optional<core::DlpLaunchParameter> dlp_launch;
     /// Nothing while the library is shown. Last, so that it goes before the window and devices that it uses.

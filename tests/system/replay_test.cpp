@@ -5,6 +5,7 @@
 #include "frontend/start/headless.h"
 #include "frontend/start/windowed.h"
 #include "support/playing.h"
+#include "support/titles.h"
 
 #include "core/system.h"
 
@@ -52,14 +53,34 @@ TEST_CASE("a headless replay ends where the player's run ended") {
     CHECK(recording.find(" 1 1.0 0.0 120 100 ") != recording.npos);
 
     const ScopedVariable replay{"MORVEK_REPLAY", file};
-    // Another name for it, since each boot of a run has a file of its own.
-    const ScopedVariable record_over_it{"MORVEK_RECORD", base::path_to_text(folder / "." / "run.txt")};
     Playing again;
     again.app.settings.hardware_rasterizer = false;
     again.app.args.game_path = title_file("cube.cxi");
     REQUIRE(run_headless(again.app, 18));
     CHECK((all_that_shows(again.system()) == played));
 
-    CHECK(again.log.has("could not record to"));
     CHECK(*base::read_text_file(folder / "run.txt") == recording);
+    CHECK(*base::read_text_file(folder / "run-2.txt") == recording);
+}
+
+TEST_CASE("a replay plays on the player's saves and leaves them as they are") {
+    Playing playing;
+    playing.app.data_dir = playing.folder.path;
+    playing.app.args.game_path = title_file("files.cxi");
+    const auto play = [&] {
+        REQUIRE(run_headless(playing.app, 60));
+        return printed_text(playing.system());
+    };
+    CHECK(play().starts_with("formatting\nthis is run 1\n"));
+
+    REQUIRE(base::write_file(playing.folder / "run.txt", "clock 3786825600000\n"));
+    std::filesystem::path copy;
+    {
+        const ScopedVariable replay{"MORVEK_REPLAY", base::path_to_text(playing.folder / "run.txt")};
+        CHECK(play().starts_with("this is run 2\n"));
+        playing.app.game.reset();
+        copy = *std::exchange(playing.app.replay_saves, nullptr);
+    }
+    CHECK_FALSE(base::path_exists(copy));
+    CHECK(play().starts_with("this is run 2\n"));
 }

@@ -76,7 +76,7 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
     config.dlp_launch_parameter = std::exchange(app.dlp_launch, std::nullopt);
     add_extras(config, facts.extras);
 
-    auto replay = prepare_recording(config);
+    auto replay = prepare_recording(config, app.replay_saves);
     TRY(replay);
 
     auto booted = boot_console(config, path);

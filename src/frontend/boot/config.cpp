@@ -38,4 +38,8 @@ core::BootConfig boot_config_from_app(const App& app, const Settings& in_force) 
     };
 }
 
+std::filesystem::path user_dir(const std::optional<std::filesystem::path>& data_dir) {
+    return data_dir.value_or("") / "user";
+}
+
 } // namespace frontend

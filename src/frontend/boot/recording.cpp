@@ -1,9 +1,13 @@
 #include "frontend/boot/recording.h"
 
+#include <random>
+
 #include "base/environment.h"
 #include "base/log/log.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "core/run_loop.h"
+#include "frontend/boot/config.h"
 
 namespace frontend {
 
@@ -19,35 +23,54 @@ std::optional<std::string> replay_file() {
     return base::environment_variable("MORVEK_REPLAY");
 }
 
-/// Each boot of a run gets a file of its own, or a reset would empty the recording of what went before it:
-/// "input.txt", "input-2.txt" and so on.
-std::filesystem::path file_of_next_boot(const std::string& name) {
-    static std::map<std::string, u32> boots;
-    std::filesystem::path path = base::text_to_path(name);
-    const u32 boot = ++boots[name];
-    if (boot == 1) return path;
-    const std::filesystem::path extension = path.extension();
-    return path.replace_extension() += fmt::format("-{}{}", boot, base::path_to_text(extension));
+/// "input.txt", or the first of "input-2.txt", "input-3.txt" and so on that is not there: neither a reset nor
+/// the next run empties a recording.
+std::filesystem::path free_name(const std::filesystem::path& wanted) {
+    std::filesystem::path path = wanted;
+    for (int number = 2; base::is_file(path); ++number) {
+        path = std::filesystem::path(wanted).replace_extension();
+        path += fmt::format("-{}{}", number, base::path_to_text(wanted.extension()));
+    }
+    return path;
 }
 
-base::Result<core::InputRecorder> create_recorder(const std::filesystem::path& path, u64 clock) {
-    std::error_code missing;
-    if (const auto replayed = replay_file();
-        replayed && equivalent(path, base::text_to_path(*replayed), missing))
-        return base::fail("it is the file that is played back");
-    return core::InputRecorder::create(path, clock);
+using SharedPath = std::shared_ptr<const std::filesystem::path>;
+
+/// The copy is removed with its last owner.
+base::Result<SharedPath> copy_saves(const std::filesystem::path& user_dir) {
+    std::error_code code;
+    const auto folder = std::filesystem::temp_directory_path(code) /
+                        fmt::format("morvek-replay-{:08x}", std::random_device{}());
+    const SharedPath copy(new std::filesystem::path(folder), [](const std::filesystem::path* path) {
+        std::ignore = base::remove_tree(*path);
+        delete path;
+    });
+    if (!code && base::is_folder(user_dir))
+        std::filesystem::copy(user_dir, folder, std::filesystem::copy_options::recursive, code);
+    if (code) return base::fail("could not copy the saves for the replay, {}", base::reason_of(code));
+    return copy;
 }
 
 } // namespace
 
-base::Result<std::optional<core::Replay>> prepare_recording(core::BootConfig& config) {
+bool plays_back_input() {
+    return replay_file().has_value();
+}
+
+base::Result<std::optional<core::Replay>> prepare_recording(core::BootConfig& config, SharedPath& saves) {
     if (record_file()) config.clock = core::host_time_ms();
     const auto file = replay_file();
     if (!file) return std::nullopt;
 
     auto replay = core::parse_replay(base::text_to_path(*file));
     if (!replay) return base::fail("could not read {}, {}", *file, replay.error());
-    logger.info("playing back the inputs in {}", *file);
+    if (!saves) {
+        auto copy = copy_saves(config.user_dir.value_or(user_dir(config.data_dir)));
+        TRY(copy);
+        saves = std::move(*copy);
+    }
+    config.user_dir = *saves;
+    logger.info("playing back the inputs in {}, on a copy of the saves", *file);
     config.clock = replay->clock;
     return std::move(*replay);
 }
@@ -55,8 +78,8 @@ base::Result<std::optional<core::Replay>> prepare_recording(core::BootConfig& co
 std::optional<core::InputRecorder> start_recording(std::optional<u64> clock) {
     const auto file = record_file();
     if (!file || !clock) return std::nullopt;
-    const std::filesystem::path path = file_of_next_boot(*file);
-    auto recorder = create_recorder(path, *clock);
+    const std::filesystem::path path = free_name(base::text_to_path(*file));
+    auto recorder = core::InputRecorder::create(path, *clock);
     if (!recorder) {
         logger.warn("could not record to {}, {}", base::path_to_text(path), recorder.error());
         return std::nullopt;
