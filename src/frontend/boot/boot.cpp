@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "base/log/log.h"
 #include "base/machine.h"
 #include "base/text.h"
 #include "core/boot.h"
 #include "core/diagnostics.h"
+#include "core/services/fs/host_paths.h"
+#include "core/services/fs/save_lock.h"
 #include "core/test_pattern.h"
 #include "frontend/attention.h"
 #include "frontend/boot/config.h"
@@ -20,6 +23,8 @@
 namespace frontend {
 
 namespace {
+
+constexpr base::Log logger{"morvek"};
 
 /// What can be known of a title before it boots: the library's word for it, or else a look at its files.
 struct TitleFacts {
@@ -39,6 +44,12 @@ TitleFacts look_up_title(const LibraryState& library, const std::filesystem::pat
     if (listed) return {facts.program_id, entry->extras, entry->name};
     if (facts.program_id) facts.extras = find_extras_beside(path, *facts.program_id);
     return facts;
+}
+
+bool is_save_in_use(const App& app, const std::filesystem::path& path) {
+    if (plays_back_input()) return false;
+    const auto program_id = look_up_title(app.library, path).program_id;
+    return program_id && core::is_save_in_use(core::savedata_dir(user_dir(app.data_dir), *program_id));
 }
 
 void add_extras(core::BootConfig& config, const GameExtras& extras) {
@@ -133,6 +144,18 @@ base::Result<void> start_game(App& app, std::filesystem::path path) {
     return booted;
 }
 
+base::Result<void> start_or_ask(App& app, const std::filesystem::path& path) {
+    if (is_save_in_use(app, path)) {
+        if (!app.args.headless) {
+            app.ui.shared_save_prompt = path;
+            return {};
+        }
+        logger.warn("another morvek runs this game with the same save data, and one can replace what the "
+                    "other saves");
+    }
+    return start_game(app, path);
+}
+
 base::Result<void> reset_game(App& app) {
     app.dlp_launch = dlp_launch_of(*app.game->system);
     return start_game(app, app.game->path);
@@ -142,7 +165,7 @@ base::Result<void> start_initial_game(App& app) {
     if (app.args.test_pattern) {
         start_test_pattern(app);
     } else if (app.args.game_path) {
-        TRY(start_game(app, *app.args.game_path));
+        TRY(start_or_ask(app, *app.args.game_path));
     }
     if (app.args.profile && app.game) start_profile(*app.game->system);
     load_debug_state(app);

@@ -26,8 +26,9 @@ using namespace ui_command;
 // The game
 
 void run(App& app, const StartGame& command) {
-    if (const auto started = start_game(app, command.path); !started)
-        app.ui.message = started.error().message;
+    const auto started =
+        command.shares_save ? start_game(app, command.path) : start_or_ask(app, command.path);
+    if (!started) app.ui.message = started.error().message;
 }
 
 void run(App& app, ResetGame) {

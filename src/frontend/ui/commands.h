@@ -17,6 +17,8 @@ namespace ui_command {
 
 struct StartGame {
     std::filesystem::path path;
+    /// The user knows that another program plays on the save.
+    bool shares_save = false;
 };
 struct Recompile {
     std::vector<RecompileRequest> requests;

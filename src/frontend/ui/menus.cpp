@@ -31,6 +31,7 @@ void show_menus(UiFrame& frame) {
     if (ui.cheats_open && frame.cheat_rows) show_cheats(frame);
     if (frame.keyboard_request) show_keyboard(frame);
     if (ui.recompile_prompt) show_recompile_prompt(frame);
+    if (ui.shared_save_prompt) show_shared_save_prompt(frame);
     if (ui.message) show_message(frame);
     gui::dim_covered_windows();
     if (frame.running) show_chat(frame);

@@ -54,6 +54,8 @@ struct UiState {
     std::optional<FaultReport> fault_report;
     /// They wait for the user to say whether a compiler may be downloaded.
     std::optional<std::vector<RecompileRequest>> recompile_prompt;
+    /// The game waits for the user to say whether it may start, as another program plays on its save.
+    std::optional<std::filesystem::path> shared_save_prompt;
 
     /// The row of the bindings that waits for a key, or for a gamepad button.
     std::optional<size_t> binding_key, binding_button;

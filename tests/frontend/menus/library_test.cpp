@@ -3,6 +3,9 @@
 
 #include "base/environment.h"
 #include "base/files.h"
+#include "core/services/fs/host_paths.h"
+#include "core/services/fs/save_lock.h"
+#include "frontend/boot/boot.h"
 #include "frontend/settings/store.h"
 #include "frontend/ui/windows/recompile.h"
 #include "support/clicking.h"
@@ -22,6 +25,36 @@ std::vector<u64> ids_of(const std::vector<RecompileRequest>& requests) {
 }
 
 } // namespace
+
+TEST_CASE_FIXTURE(Clicking, "a game whose save another program plays on starts once the player has agreed") {
+    app.data_dir = folder.path;
+    boot("marks");
+    const auto save = core::savedata_dir(folder / "user", running_program_id(app.game).value());
+    stop_game(app);
+    REQUIRE(base::create_folders(save));
+    auto elsewhere = core::take_save_lock(save);
+    REQUIRE(elsewhere);
+
+    const ui_command::StartGame start{title_file("marks.cxi")};
+    for (const char* answer : {"Not now", "Play anyway"}) {
+        run_ui_command(app, start);
+        settle();
+        CHECK_FALSE(app.game);
+        click(answer);
+        CHECK_FALSE(shows(answer));
+    }
+    CHECK(app.game);
+
+    app.args.headless = 1;
+    REQUIRE(start_or_ask(app, start.path));
+    CHECK((app.game && log.has("another morvek runs this game")));
+
+    stop_game(app);
+    elsewhere.reset();
+    app.args.headless.reset();
+    run_ui_command(app, start);
+    CHECK(app.game);
+}
 
 TEST_CASE_FIXTURE(Clicking, "from the first start to a running game and back, without a file being edited") {
     put_file(folder / "games/marks.cxi", *base::read_file(title_file("marks.cxi")));

@@ -43,6 +43,9 @@ void show_keyboard(UiFrame& frame);
 /// Asks whether a compiler may be downloaded.
 void show_recompile_prompt(UiFrame& frame);
 
+/// Asks whether a game may start although another program plays on its save.
+void show_shared_save_prompt(UiFrame& frame);
+
 void show_message(UiFrame& frame);
 
 } // namespace frontend
