@@ -54,14 +54,25 @@ TEST_CASE_FIXTURE(CacheScene, "a texture outside VRAM and the linear heap is com
     }
 }
 
-TEST_CASE_FIXTURE(CacheScene, "the cache is emptied before it outgrows its limit") {
-    acquire();
-    cache.total_texels = 0x4000000 - 64;
-    acquire(texture_address, 8);
+TEST_CASE_FIXTURE(CacheScene, "a full cache lets go of what was not used for longest, and of no more") {
+    const u32 unused = texture_address + 0x1000, next = texture_address + 0x2000;
+    const Texels used = acquire();
+    acquire(unused, 8);
+    advance_texture_epoch(cache);
+    CHECK(acquire() == used);
+
+    const u64 before = cache.total_texels;
+    cache.total_texels = 0x4000000;
+    const Texels newest = acquire(next, 8);
+    CHECK(cache.total_texels == 0x4000000);
     CHECK(cache.entries.size() == 2);
-    acquire(texture_address + 8, 8);
-    CHECK(cache.entries.size() == 1);
-    CHECK(cache.total_texels == 64);
+    CHECK(acquire() == used);
+    CHECK(acquire(next, 8) == newest);
+
+    // The same goes for ever new tiny ones.
+    cache.total_texels = before;
+    for (u32 k = 0; k < 0x10000; ++k) acquire(vram_virtual_base + 8 * k, 1);
+    CHECK(cache.entries.size() == 0x10000);
 }
 
 TEST_CASE_FIXTURE(CacheScene,

@@ -12,13 +12,14 @@ namespace gpu {
 
 namespace {
 
-// Crossing either limit empties the cache. The second is for a title that names ever new tiny textures.
+// The second is for a title that names ever new tiny textures.
 constexpr u64 max_texels = 0x4000000;
 constexpr size_t max_entries = 0x10000;
 
-const CachedTexture& confirm(const TextureCache& cache, CachedTexture& entry) {
+const CachedTexture& confirm(TextureCache& cache, CachedTexture& entry) {
     entry.epoch = cache.epoch;
     entry.sequence = cache.sequence;
+    cache.by_use.splice(cache.by_use.end(), cache.by_use, entry.place);
     return entry;
 }
 
@@ -38,9 +39,12 @@ bool pages_are_unchanged(const GpuMemoryView& view, const CachedTexture& entry, 
                                              *entry.watch_generation);
 }
 
-void empty(TextureCache& cache) {
-    cache.entries.clear();
-    cache.total_texels = 0;
+void let_go(TextureCache& cache, const TextureKey& key) {
+    const auto found = cache.entries.find(key);
+    if (found == cache.entries.end()) return;
+    cache.total_texels -= found->second.texels->size();
+    cache.by_use.erase(found->second.place);
+    cache.entries.erase(found);
 }
 
 CachedTexture& with_replacement(TextureCache& cache, const TextureKey& key, CachedTexture& entry) {
@@ -60,11 +64,15 @@ void patch(CachedTexture& entry, const TextureKey& key, std::span<const u8> byte
 CachedTexture& decode_anew(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes) {
     auto texels = std::make_shared<const base::FrameVector<u32>>(
         decode_texture(bytes, key.format, key.width, key.height, key.levels));
-    if (cache.total_texels + texels->size() > max_texels || cache.entries.size() >= max_entries) empty(cache);
-    CachedTexture& entry = cache.entries[key];
-    cache.total_texels += texels->size() - (entry.texels ? entry.texels->size() : 0);
-    entry = {.bytes = {bytes.begin(), bytes.end()}, .texels = std::move(texels)};
-    return entry;
+    let_go(cache, key);
+    while (!cache.by_use.empty() &&
+           (cache.total_texels + texels->size() > max_texels || cache.entries.size() >= max_entries))
+        let_go(cache, cache.by_use.front());
+
+    cache.total_texels += texels->size();
+    const auto place = cache.by_use.insert(cache.by_use.end(), key);
+    CachedTexture entry{.bytes = {bytes.begin(), bytes.end()}, .texels = std::move(texels), .place = place};
+    return cache.entries.emplace(key, std::move(entry)).first->second;
 }
 
 const CachedTexture& read_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key) {
@@ -89,7 +97,9 @@ size_t TextureKeyHash::operator()(const TextureKey& key) const {
 
 void set_texture_pack(TextureCache& cache, std::shared_ptr<const TexturePack> pack) {
     cache.pack = std::move(pack);
-    empty(cache);
+    cache.entries.clear();
+    cache.by_use.clear();
+    cache.total_texels = 0;
 }
 
 void advance_texture_epoch(TextureCache& cache) {

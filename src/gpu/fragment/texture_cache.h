@@ -1,8 +1,10 @@
 // Decoded textures, kept from draw to draw. An entry is trusted without a look at guest memory until a draw
 // writes over its bytes or the next command list starts; then a page watch, and failing that a comparison,
-// confirms it. Emulation thread only; the texels themselves never change and may be read anywhere.
+// confirms it. When the cache is full, what was not used for longest makes room, one entry at a time.
+// Emulation thread only; the texels themselves never change and may be read anywhere.
 #pragma once
 
+#include <list>
 #include <memory>
 #include <optional>
 #include <span>
@@ -38,6 +40,7 @@ struct CachedTexture {
     Texels texels;
     std::shared_ptr<PackEntry> replacement; ///< null when no pack has a picture for these bytes
     u64 epoch = 0, sequence = 0;            ///< the cache's, when the entry was last known to be current
+    std::list<TextureKey>::iterator place;  ///< in the cache's `by_use`
 };
 
 /// A colour or depth buffer that the running command list has drawn into, last at `sequence`.
@@ -49,6 +52,7 @@ struct RenderWrite {
 struct TextureCache {
     std::vector<RenderWrite> render_writes;
     std::unordered_map<TextureKey, CachedTexture, TextureKeyHash> entries;
+    std::list<TextureKey> by_use; ///< all entries, the one confirmed last at the end
     u64 total_texels = 0;
     u64 write_generation = 0; ///< the view's, when a renderer last bound textures
     u64 epoch = 0, sequence = 0;
