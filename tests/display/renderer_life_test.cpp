@@ -146,6 +146,33 @@ TEST_CASE_FIXTURE(
     CHECK(tally.submits == 6);
 }
 
+TEST_CASE_FIXTURE(Spy, "a frame that draws with its own picture is one submission and uploads nothing") {
+    constexpr VramBuffer drawn{0, 16, 32}, half{0x8000, 8, 16};
+    std::function<void(WatchedScene&)> draw_again;
+    SUBCASE("halved by a transfer") {
+        draw_again = [&](WatchedScene& scene) {
+            scene.transfer(drawn, half, false, 2);
+            scene.aim_at(drawn);
+            scene.sample(half);
+            scene.paint({0, 8, 0, 16}, 0);
+        };
+    }
+    TwinScenes scenes(1, device);
+    for (u32 frames = 1; frames <= 5; ++frames) {
+        tally.submits = tally.uploads = 0;
+        scenes.both([&](WatchedScene& scene) {
+            scene.fill(drawn.offset, drawn.size(), 0x102030FF, 4);
+            scene.aim_at(drawn);
+            scene.paint({frames, 12, 3, 20}, red);
+            draw_again(scene);
+            scene.transfer(drawn, {0x10000, 16, 32, 1, false});
+        });
+    }
+    CHECK(tally.submits == 1);
+    CHECK(tally.uploads == 0);
+    CHECK(scenes.first_difference(0, 0x20000) == -1);
+}
+
 TEST_CASE_FIXTURE(Spy, "a frame is one submission and uploads nothing, whatever scenes came before") {
     TwinScenes scenes(1, device);
     for (u32 seed = 0; seed < 200; ++seed) {

@@ -49,6 +49,7 @@ base::Result<bool> transfer_surfaces(RendererParts& parts, gpu::GpuMemoryView& v
     const auto found = parts.surfaces.find_or_create(output);
     TRY(found);
     Surface& destination = **found;
+    const bool is_new = destination.is_new();
     TRY(parts.coherence.validate(view, *source.surface, source.rows));
     TRY(parts.coherence.validate_for_writing(view, destination, output.all_rows()));
 
@@ -65,7 +66,8 @@ base::Result<bool> transfer_surfaces(RendererParts& parts, gpu::GpuMemoryView& v
 
     TRY(parts.copies.prepare_download(destination, Work::capture));
     if (!output.tiled) TRY(parts.screens.download_surface(destination, second));
-    TRY(parts.submissions.submit_commands());
+    // A tiled result is drawn with, and can wait for the next screen.
+    if (!output.tiled || is_new) TRY(parts.submissions.submit_commands());
     return true;
 }
 

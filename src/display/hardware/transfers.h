@@ -1,5 +1,5 @@
-// A display transfer from surface to surface. It ends the title's frame, so it also submits the batch, with
-// the copies that the screens and guest memory will ask for.
+// A display transfer from surface to surface. One into a display buffer ends the title's frame, so it also
+// submits the batch, with the copies that the screens and guest memory will ask for.
 #pragma once
 
 #include "display/hardware/parts.h"

@@ -168,6 +168,10 @@ struct Surface {
         return !touched.empty() && !hole.covers(touched);
     }
 
+    /// Surfaces are freed by the number of batches that they have rested for. So that ever new ones do not
+    /// pile up in a single batch, an operation that makes one ends its batch.
+    bool is_new() const { return main.version == 0; }
+
     const Picture& picture(bool in_between) const { return in_between && has_inbetween ? inbetween : main; }
 };
 
