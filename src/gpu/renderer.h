@@ -15,6 +15,7 @@ namespace gpu {
 struct DisplayTransfer;
 struct HardwareDrawInput;
 struct SurfaceBinding;
+struct TextureCopy;
 
 /// Which picture a draw goes into while frames are interpolated.
 enum class PictureMode : u8 { normal, before_inbetween, inbetween };
@@ -69,6 +70,9 @@ public:
 
     /// False when no surface holds the input, or input and output overlap.
     virtual base::Result<bool> transfer(GpuMemoryView&, const DisplayTransfer&) = 0;
+
+    /// False unless it takes whole tiles out of a surface that has their newest picture.
+    virtual base::Result<bool> copy(GpuMemoryView&, const TextureCopy&) = 0;
 
     virtual std::optional<ScreenLocation> find_screen_surface(const FramebufferBytes&) = 0;
 

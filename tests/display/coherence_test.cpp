@@ -33,12 +33,13 @@ public:
 
     /// Gives the name of what it did.
     std::string step() {
-        const u32 choice = random.below(20);
+        const u32 choice = random.below(22);
         if (choice < 9) return draw(), "draw";
         if (choice < 12) return fill(), "fill";
         if (choice < 15) return transfer(), "transfer";
         if (choice < 17) return write(), "write";
-        return choice < 18 ? (copy(), "copy") : "nothing";
+        if (choice < 18) return copy(), "copy";
+        return choice < 20 ? (copy_texture(), "texture copy") : "nothing";
     }
 
     void read_a_little() {
@@ -135,6 +136,23 @@ private:
         const u32 from = near_a_buffer().address(), to = near_a_buffer().address(),
                   size = random.pick({100u, 512u, 1024u, 2048u});
         scenes.both([&](WatchedScene& scene) { dma_copy(scene.gpu, scene.view, from, to, size); });
+    }
+
+    /// Mostly whole tiles of a buffer, some of its columns or all, into one of another width.
+    void copy_texture() {
+        const VramBuffer from = near_a_buffer();
+        const u32 tile = 64 * from.row_size() / from.width, strip = 8 * from.row_size();
+        const u32 columns = 1 + random.below(from.width / 8),
+                  left = random.below(from.width / 8 - columns + 1);
+        const u32 line = columns * tile, step = random.pick({line, line, 2 * tile, 4 * tile});
+        const u32 gap = step > line ? step - line : 0, strips = from.height / 8;
+        const u32 room = arena - strips * (line + gap), to = random.below(room / 0x200 + 1) * 0x200;
+        const u32 size = strips * line - (random.one_in(6) ? 16 * random.below(8) : 0);
+        const u32 start = from.physical() + left * tile + (random.one_in(6) ? 16 * random.below(4) : 0);
+        scenes.both([&](WatchedScene& scene) {
+            texture_copy(scene.gpu, scene.view, start, memory::vram_base + to, size,
+                         (strip - line) / 16 << 16 | line / 16, gap / 16 << 16 | line / 16);
+        });
     }
 
     static constexpr u32 no_band = ~0u;

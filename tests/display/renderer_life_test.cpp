@@ -147,13 +147,22 @@ TEST_CASE_FIXTURE(
 }
 
 TEST_CASE_FIXTURE(Spy, "a frame that draws with its own picture is one submission and uploads nothing") {
-    constexpr VramBuffer drawn{0, 16, 32}, half{0x8000, 8, 16};
+    constexpr VramBuffer drawn{0, 16, 32}, half{0x8000, 8, 16}, texture{0xC000, 32, 64};
     std::function<void(WatchedScene&)> draw_again;
     SUBCASE("halved by a transfer") {
         draw_again = [&](WatchedScene& scene) {
             scene.transfer(drawn, half, false, 2);
             scene.aim_at(drawn);
             scene.sample(half);
+            scene.paint({0, 8, 0, 16}, 0);
+        };
+    }
+    SUBCASE("copied into a larger texture") {
+        draw_again = [&](WatchedScene& scene) {
+            texture_copy(scene.gpu, scene.view, drawn.physical(), texture.physical(), drawn.size(), 32,
+                         32 << 16 | 32);
+            scene.aim_at(drawn);
+            scene.sample(texture);
             scene.paint({0, 8, 0, 16}, 0);
         };
     }

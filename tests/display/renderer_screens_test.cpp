@@ -1,6 +1,7 @@
 // How a picture that was drawn on the GPU reaches the screens, at the console's resolution and above, and the
 // one between two frames.
 #include "display/twin_scenes.h"
+#include "gpu/transfer/copies.h"
 #include "support/sandbox.h"
 
 using namespace gpu;
@@ -46,6 +47,11 @@ struct Screen : TwinScenes {
         return base::load<u32>(&(*picture.rgba)[4 * (y * columns * scale + x)]);
     }
 };
+
+void copy_into_wider(WatchedScene& scene, const VramBuffer& from, const VramBuffer& to) {
+    const u32 line = from.row_size() / 2, gap = to.row_size() / 2 - line;
+    texture_copy(scene.gpu, scene.view, from.physical(), to.physical(), from.size(), line, gap << 16 | line);
+}
 
 struct OnLavapipe {
     ValidatedVulkan vulkan;
@@ -111,18 +117,20 @@ TEST_CASE_FIXTURE(OnLavapipe, "a picture is shown from the GPU only while the fr
     }
 }
 
-TEST_CASE_FIXTURE(OnLavapipe, "a drawn texture keeps its resolution, also after the title has read it") {
-    const VramBuffer texture{0x8000, 16, 32};
-    for (const bool read : {false, true}) {
+TEST_CASE_FIXTURE(OnLavapipe,
+                  "a drawn texture keeps its resolution, also after the title has read or copied it") {
+    const VramBuffer texture{0x8000, 16, 32}, copy{0xC000, 32, 32};
+    for (const auto& [read, copied] : {std::pair{false, false}, {true, false}, {false, true}, {true, true}}) {
         Screen screen(2);
         WatchedScene& scene = screen.hardware;
         // Covers the first half of each pixel in column 0.
         scene.aim_at(texture);
         scene.draw_through_list(flat_quad(-1, -1, -1 + 1.0f / 16, 1, {1, 0, 0, 1}));
         if (read) scene.read(texture.offset, 1);
+        if (copied) copy_into_wider(scene, texture, copy);
         scene.aim_at(frame);
-        scene.sample(texture);
-        scene.paint_all(0);
+        scene.sample(copied ? copy : texture);
+        scene.paint({0, copied ? 32u : 16u, 0, 32}, 0);
 
         const CpuPicture picture = screen.renderer().show_screen(screen.finish());
         CHECK(screen.pixel(picture, 0, 2 * rows - 1) == red);
@@ -160,6 +168,15 @@ TEST_CASE_FIXTURE(OnLavapipe, "the picture in between has each draw's twin in pl
         screen.hardware.aim_at(frame);
         screen.hardware.sample(texture);
         screen.hardware.paint_all(0);
+        screen.draw(column(0), green);
+    }
+    SUBCASE("copied into a texture") {
+        const VramBuffer drawn{0x8000, 16, 32}, texture{0xC000, 32, 32};
+        draw_moving(drawn);
+        copy_into_wider(screen.hardware, drawn, texture);
+        screen.hardware.aim_at(frame);
+        screen.hardware.sample(texture);
+        screen.hardware.paint({0, 32, 0, 32}, 0);
         screen.draw(column(0), green);
     }
     screen.draw(column(3), blue);

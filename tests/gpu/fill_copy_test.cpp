@@ -1,4 +1,5 @@
 #include <doctest/doctest.h>
+#include <fmt/ranges.h>
 
 #include "gpu/transfer/copies.h"
 #include "gpu/transfer/memory_fill.h"
@@ -101,8 +102,30 @@ TEST_CASE_FIXTURE(BareGpu, "copies first fetch what the renderer has drawn") {
     dma_copy(gpu, view, vram_virtual_base, heap, 16);
     texture_copy(gpu, view, vram_base, fcram_base + 16, 100, 0x00010002, 2);
     CHECK(renderer.calls == Calls{"write_back 1F000000+10", "write_back 14000000+10",
-                                  "write_back 1F000000+A4", "write_back 14000010+64"});
+                                  "copy 3 of 20 every 30 to every 20", "write_back 1F000000+A4",
+                                  "write_back 14000010+64"});
     CHECK(bus_read8(memory, heap + 16) == 0xA4);
+}
+
+TEST_CASE_FIXTURE(BareGpu, "a renderer may copy lines that are whole, and then guest memory is left alone") {
+    FakeRenderer& renderer = FakeRenderer::install(gpu);
+    renderer.takes_copies = true;
+    const auto calls_for = [&](u32 size, u32 input_line, u32 output_line) {
+        renderer.calls.clear();
+        texture_copy(gpu, view, vram_base, fcram_base, size, input_line, output_line);
+        return fmt::format("{}", fmt::join(renderer.calls, ", "));
+    };
+    put(vram_virtual_base, Bytes{1});
+    CHECK(calls_for(0x60, 2, 0x00010002) == "copy 3 of 20 every 20 to every 30");
+    CHECK(calls_for(0x60, 0x00020001, 6) == "copy 6 of 10 every 30 to every 10");
+    CHECK(calls_for(0x64, 2, 2) == "copy 1 of 60 every 0 to every 0");
+    CHECK(calls_for(0x64, 0, 0) == "copy 1 of 64 every 0 to every 0");
+    CHECK(bytes(heap, 1) == Bytes{0});
+
+    // Lines that do not match stay with the processor.
+    CHECK(calls_for(0x60, 0x00010002, 0x00010003) == "write_back 1F000000+90, write_back 14000000+80");
+    CHECK(calls_for(0x50, 0x00010002, 5) == "write_back 1F000000+80, write_back 14000000+50");
+    CHECK(bytes(heap, 1) == Bytes{1});
 }
 
 TEST_CASE_FIXTURE(BareGpu, "fills and copies of four gigabytes write what is there and end") {

@@ -1,5 +1,6 @@
 #include "support/fake_renderer.h"
 
+#include "gpu/transfer/copies.h"
 #include "gpu/transfer/display_transfer.h"
 
 namespace {
@@ -54,6 +55,12 @@ base::Result<bool> FakeRenderer::transfer(gpu::GpuMemoryView&, const gpu::Displa
     TRY(note(fmt::format("transfer {:08X} to {:08X}, {}x{}", request.input.address, request.output.address,
                          request.count_w, request.count_h)));
     return takes_transfers;
+}
+
+base::Result<bool> FakeRenderer::copy(gpu::GpuMemoryView&, const gpu::TextureCopy& request) {
+    TRY(note(fmt::format("copy {} of {:X} every {:X} to every {:X}", request.lines, request.line,
+                         request.source_step, request.destination_step)));
+    return takes_copies;
 }
 
 base::Result<std::optional<gpu::RendererImage>> FakeRenderer::screen(const gpu::ScreenLocation& location,

@@ -31,6 +31,7 @@ struct FakeRenderer : gpu::Renderer {
     base::Result<void> before_fill(gpu::GpuMemoryView&, gpu::GuestRange, u32 value_width) override;
     base::Result<void> fill(gpu::GuestRange, std::span<const u8> filled) override;
     base::Result<bool> transfer(gpu::GpuMemoryView&, const gpu::DisplayTransfer&) override;
+    base::Result<bool> copy(gpu::GpuMemoryView&, const gpu::TextureCopy&) override;
     std::optional<gpu::ScreenLocation> find_screen_surface(const gpu::FramebufferBytes&) override {
         return {};
     }
@@ -51,6 +52,7 @@ struct FakeRenderer : gpu::Renderer {
     bool is_lost = false;
     bool interpolating = false;
     bool takes_transfers = true;
+    bool takes_copies = false;
     gpu::PictureMode mode = gpu::PictureMode::normal;
     gpu::SurfaceBindings bindings;
     std::function<base::Result<void>(const gpu::HardwareDrawInput&)> on_draw;

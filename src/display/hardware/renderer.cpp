@@ -2,6 +2,7 @@
 
 #include "display/hardware/draw/draws.h"
 #include "display/hardware/fills.h"
+#include "display/hardware/texture_copies.h"
 #include "display/hardware/transfers.h"
 #include "gpu/log.h"
 
@@ -80,6 +81,11 @@ public:
     base::Result<bool> transfer(GpuMemoryView& view, const gpu::DisplayTransfer& transfer) override {
         TRY(make_room(view));
         return transfer_surfaces(parts, view, transfer);
+    }
+
+    base::Result<bool> copy(GpuMemoryView& view, const gpu::TextureCopy& copy) override {
+        TRY(make_room(view));
+        return copy_between_surfaces(parts, view, copy);
     }
 
     std::optional<gpu::ScreenLocation>

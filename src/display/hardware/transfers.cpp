@@ -1,6 +1,5 @@
 #include "display/hardware/transfers.h"
 
-#include "display/hardware/log.h"
 #include "gpu/transfer/display_transfer.h"
 
 namespace display {
@@ -25,16 +24,6 @@ TransferParams params_of(const gpu::DisplayTransfer& transfer, const SurfacePart
             .source_height = source.surface->layout.height * scale};
 }
 
-/// Whether the destination has a picture in between that the transfer has to reach too.
-bool begin_second_picture(Inbetween& inbetween, const Surface& source, Surface& destination) {
-    if (!inbetween.enabled() || !(source.has_inbetween || destination.has_inbetween)) return false;
-    const auto begun = inbetween.begin_inbetween_image(destination);
-    if (begun) return true;
-    hardware_log.error("the GPU could not transfer the picture in between, {}", begun.error());
-    inbetween.forget_surface_marks(false);
-    return false;
-}
-
 } // namespace
 
 base::Result<bool> transfer_surfaces(RendererParts& parts, gpu::GpuMemoryView& view,
@@ -54,7 +43,7 @@ base::Result<bool> transfer_surfaces(RendererParts& parts, gpu::GpuMemoryView& v
     TRY(parts.coherence.validate_for_writing(view, destination, output.all_rows()));
 
     const TransferParams params = params_of(transfer, source, parts.settings.scale);
-    const bool second = begin_second_picture(parts.inbetween, *source.surface, destination);
+    const bool second = parts.inbetween.begin_for_copy(*source.surface, destination);
     TRY(parts.utilities.blit_surfaces(Work::transfer, source.surface->main.image, destination.main.image,
                                       params));
     parts.coherence.mark_written(view, destination, output.all_rows());

@@ -52,6 +52,23 @@ void copy_lines(memory::Memory& memory, u32 source, u32 destination, u32 size, L
     }
 }
 
+/// None when the two sides have gaps after lines of different length, or the last line is not whole.
+std::optional<TextureCopy> as_even_lines(u32 source, u32 destination, u32 size, Lines from, Lines to) {
+    if (from.width == to.width) size -= size % from.width;
+    if (from.gap == 0 && to.gap == 0) return TextureCopy{source, destination, size, 1};
+    if (from.gap != 0 && to.gap != 0 && from.width != to.width) return std::nullopt;
+    const u32 line = from.gap != 0 ? from.width : to.width;
+    if (size % line != 0) return std::nullopt;
+    return TextureCopy{source, destination, line, size / line, line + from.gap, line + to.gap};
+}
+
+bool copy_on_renderer(Gpu& gpu, GpuMemoryView& view, const std::optional<TextureCopy>& copy) {
+    if (!gpu.renderer || !copy) return false;
+    const auto done = gpu.renderer->copy(view, *copy);
+    if (!done) gpu_log.error("the GPU could not copy a buffer, {}", done.error());
+    return done.value_or(false);
+}
+
 bool is_writable(const memory::Memory& memory, GuestRange range) {
     for (u64 at = align_down(range.address, memory::page_size); at < range.address + range.size;
          at += memory::page_size) {
@@ -77,12 +94,13 @@ void texture_copy(Gpu& gpu, GpuMemoryView& view, u32 input, u32 output, u32 size
     const u32 copied = std::min(size, max_copy_size);
     const Lines from(input_line, copied), to(output_line, copied);
     const u32 source = view.to_virtual(input), destination = view.to_virtual(output);
+    gpu_log.debug("texture copy: 0x{:08X} -> 0x{:08X} size 0x{:X}", input, output, size);
+    ++gpu.counters.transfers;
+    if (copy_on_renderer(gpu, view, as_even_lines(source, destination, copied, from, to))) return;
+
     write_back_region(gpu, view, source, from.span(size));
     write_back_region(gpu, view, destination, to.span(size));
-    gpu_log.debug("texture copy: 0x{:08X} -> 0x{:08X} size 0x{:X}", input, output, size);
-
     copy_lines(view.memory, source, destination, copied, from, to);
-    ++gpu.counters.transfers;
 }
 
 } // namespace gpu

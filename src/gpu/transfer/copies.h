@@ -1,5 +1,5 @@
 // The two copies that move bytes as they are. Both go through the title's mappings, and both first fetch what
-// a renderer has drawn into either range.
+// a renderer has drawn into either range, unless it carries out the copy itself.
 #pragma once
 
 #include "gpu/gpu.h"
@@ -8,6 +8,13 @@ namespace gpu {
 
 /// No memory is larger; what a title asks for beyond this is not carried out.
 inline constexpr u32 max_copy_size = 256 << 20;
+
+/// `lines` pieces of `line` bytes, each a step after the last. For a single one the steps mean nothing.
+struct TextureCopy {
+    u32 source = 0, destination = 0; ///< virtual
+    u32 line = 0, lines = 0;
+    u32 source_step = 0, destination_step = 0;
+};
 
 /// Between virtual addresses. The ranges may overlap.
 void dma_copy(Gpu&, GpuMemoryView&, u32 source, u32 destination, u32 size);

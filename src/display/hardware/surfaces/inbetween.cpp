@@ -1,5 +1,7 @@
 #include "display/hardware/surfaces/inbetween.h"
 
+#include "display/hardware/log.h"
+
 namespace display {
 
 void Inbetween::forget_surface_marks(bool in_between) {
@@ -26,6 +28,15 @@ base::Result<void> Inbetween::begin_inbetween_image(Surface& surface) {
     surface.has_inbetween = true;
     mark_changed(surface.inbetween);
     return {};
+}
+
+bool Inbetween::begin_for_copy(const Surface& source, Surface& destination) {
+    if (!inbetween_frame || !(source.has_inbetween || destination.has_inbetween)) return false;
+    const auto begun = begin_inbetween_image(destination);
+    if (begun) return true;
+    hardware_log.error("the GPU could not transfer the picture in between, {}", begun.error());
+    forget_surface_marks(false);
+    return false;
 }
 
 } // namespace display

@@ -23,6 +23,9 @@ public:
     /// Does nothing when the surface has its second picture already.
     base::Result<void> begin_inbetween_image(Surface& surface);
 
+    /// Whether a copy from surface to surface has to be repeated for the destination's second picture.
+    bool begin_for_copy(const Surface& source, Surface& destination);
+
 private:
     const Device& device;
     Submissions& submissions;
