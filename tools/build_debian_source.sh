@@ -14,8 +14,9 @@ flock 9
 
 fetch() {
     local mirror keyring=/usr/share/keyrings/debian-archive-keyring.gpg
-    mirror=$(apt-get indextargets --no-release-info --format '$(REPO_URI)' | grep '/debian/$' | sed -n 1p)
-    echo "deb-src [signed-by=$keyring] $mirror $suite main" >sources.list
+    mirror=$(apt-get indextargets --no-release-info --format '$(REPO_URI)' | awk '/\/debian\/$/ && !found++')
+    # Debian's relatives have mirrors of their own, which lack its suites.
+    echo "deb-src [signed-by=$keyring] ${mirror:-http://deb.debian.org/debian/} $suite main" >sources.list
     mkdir -p lists/partial cache
     local apt=(-qq -o "Dir::Etc::sourcelist=$work/sources.list" -o Dir::Etc::sourceparts=/dev/null
                -o "Dir::State::lists=$work/lists" -o "Dir::Cache=$work/cache" -o APT::Sandbox::User=root)
@@ -63,6 +64,10 @@ finish() {
     rm -rf "$work"
 }
 
+if ! { command -v apt-get && command -v dpkg-source; } >/dev/null; then
+    echo "$package comes from Debian's sources, which need apt-get and dpkg-source. Build in a Debian 12 container." >&2
+    exit 1
+fi
 echo "Building $package from Debian's source package (once)" >&2
 work=$(mktemp -d)
 exec 3>&2 >"$work/log" 2>&1

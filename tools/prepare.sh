@@ -5,7 +5,8 @@ root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 # install_packages LIST...: the packages of tools/packages/LIST.txt that this computer lacks.
 install_packages() {
     if ! command -v dpkg-query >/dev/null; then
-        echo "This is not Debian: install the likes of $root/tools/packages/*.txt yourself." >&2
+        echo "This is not Debian. Build in a Debian 12 container, or install the likes of $root/tools/packages/*.txt," \
+            "apt and dpkg-dev yourself." >&2
         return
     fi
     local list wanted missing as_root=()
