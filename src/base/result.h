@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <variant>
@@ -24,7 +25,7 @@ template <class... Args> Error fail(fmt::format_string<Args...> text, Args&&... 
     return {fmt::format(text, std::forward<Args>(args)...)};
 }
 
-/// Asking for the side that is not there throws `std::bad_variant_access`.
+/// Taking the value of a failure throws the failure's text.
 template <class T, class E = Error> class [[nodiscard]] Result {
 public:
     template <class U = T>
@@ -36,9 +37,9 @@ public:
     bool ok() const { return content.index() == 0; }
     explicit operator bool() const { return ok(); }
 
-    T& operator*() & { return std::get<0>(content); }
-    const T& operator*() const& { return std::get<0>(content); }
-    T&& operator*() && { return std::get<0>(std::move(content)); }
+    T& operator*() & { return ok() ? std::get<0>(content) : refuse(); }
+    const T& operator*() const& { return ok() ? std::get<0>(content) : refuse(); }
+    T&& operator*() && { return std::move(**this); }
     T* operator->() { return &**this; }
     const T* operator->() const { return &**this; }
 
@@ -48,6 +49,11 @@ public:
     const E& error() const { return std::get<1>(content); }
 
 private:
+    [[noreturn, gnu::cold]] T& refuse() const {
+        if constexpr (fmt::is_formattable<E>::value) throw std::runtime_error(fmt::format("{}", error()));
+        throw std::bad_variant_access();
+    }
+
     std::variant<T, E> content;
 };
 

@@ -20,6 +20,7 @@ TEST_CASE("an error passes up through results of other types") {
     CHECK(is_even(3).ok());
     CHECK_FALSE(*is_even(3));
     CHECK(fmt::format("{}", is_even(-2).error()) == "-2 is negative");
+    CHECK_THROWS_WITH(*is_even(-2), "-2 is negative");
 }
 
 TEST_CASE("sat truncates, saturates and takes NaN as 0") {

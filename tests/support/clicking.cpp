@@ -68,11 +68,16 @@ const Element* Clicking::find(const Target& target) const {
     return nullptr;
 }
 
-const Element& Clicking::get(const Target& target) const {
-    if (const Element* element = find(target)) return *element;
+Finding Clicking::shows(const Target& target) const {
+    if (find(target)) return {true};
     std::vector<std::string> names;
     for (const Element& element : app.window.gui->elements()) names.push_back(element.name);
-    throw std::runtime_error(fmt::format("there is no {:?}, only {}", target.name, names));
+    return not_found_among(names);
+}
+
+const Element& Clicking::get(const Target& target) const {
+    if (const Element* element = find(target)) return *element;
+    throw std::runtime_error(fmt::format("there is no {:?}, only {}", target.name, shows(target).instead));
 }
 
 void Clicking::send(const platform::WindowEvent& event) {

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "frontend/ui/frame.h"
+#include "support/finding.h"
 #include "support/playing.h"
 
 /// A control or a text. Without a window it is looked for in the last one drawn that has it.
@@ -30,7 +31,7 @@ struct Clicking : Playing {
 
     /// Null when the last frame had none. A control goes before a text of the same name.
     const frontend::gui::Element* find(const Target& target) const;
-    bool shows(const Target& target) const { return find(target) != nullptr; }
+    Finding shows(const Target& target) const;
     std::string value_of(const Target& target) const { return get(target).value; }
     bool is_enabled(const Target& target) const { return get(target).enabled; }
 

@@ -3,6 +3,10 @@
 
 #include "base/paths.h"
 #include "base/result.h"
+#include "recompiler/abi/contract.h"
+
+/// The generation that counts as up to date.
+inline constexpr int newest = contract::recomp_generation;
 
 inline std::filesystem::path puppet_program() {
     return *base::program_dir() / fmt::format("puppet{}", base::program_extension);

@@ -27,6 +27,10 @@ std::vector<std::string> LogCapture::messages() const {
     return captured.with([](const auto& all) { return all; });
 }
 
+Finding LogCapture::has(std::string_view text) const {
+    return count(text) > 0 ? Finding{true} : not_found_among(messages());
+}
+
 size_t LogCapture::count(std::string_view text) const {
     return std::ranges::count_if(messages(), [&](const auto& line) { return line.find(text) != line.npos; });
 }

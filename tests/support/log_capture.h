@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/log/log.h"
+#include "support/finding.h"
 
 class LogCapture {
 public:
@@ -16,7 +17,7 @@ public:
 
     /// How many messages hold `text`.
     size_t count(std::string_view text) const;
-    bool has(std::string_view text) const { return count(text) > 0; }
+    Finding has(std::string_view text) const;
 
 private:
     base::LogSink sink;

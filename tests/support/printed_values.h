@@ -1,4 +1,4 @@
-// What a failed comparison shows of lists, tuples and optional values, where doctest has only "{?}".
+// What a failed comparison shows of lists, tuples, results and optional values, where doctest has only "{?}".
 #pragma once
 
 #include <optional>
@@ -7,6 +7,8 @@
 #include <tuple>
 
 #include <doctest/doctest.h>
+
+#include "support/finding.h"
 
 template <class T>
 concept HasOwnText = requires(std::ostream& out, const T& value) {
@@ -34,10 +36,34 @@ template <class... T> struct doctest::StringMaker<std::tuple<T...>> {
     }
 };
 
+/// As `base::Result` has them.
+template <class T>
+concept MayHaveFailed = requires(const T& value) {
+    value.ok();
+    value.error();
+};
+
+template <class R>
+requires(MayHaveFailed<R>) struct doctest::StringMaker<R> {
+    static doctest::String convert(const R& result) {
+        if (result.ok()) return "a success";
+        if constexpr (requires { result.error().message; })
+            return result.error().message.c_str();
+        else
+            return doctest::toString(result.error());
+    }
+};
+
 template <class First, class Second> struct doctest::StringMaker<std::pair<First, Second>> {
     static String convert(const std::pair<First, Second>& pair) { return toString(std::tuple(pair)); }
 };
 
 template <class T> struct doctest::StringMaker<std::optional<T>> {
     static String convert(const std::optional<T>& value) { return value ? toString(*value) : "nothing"; }
+};
+
+template <> struct doctest::StringMaker<Finding> {
+    static String convert(const Finding& finding) {
+        return finding.found ? "found" : ("not found, only " + finding.instead).c_str();
+    }
 };
