@@ -39,3 +39,12 @@ TEST_CASE_FIXTURE(Rendering, "a renderer that has lost its GPU goes at the frame
     end_of_frame(system);
     CHECK(lacks_renderer(system));
 }
+
+TEST_CASE_FIXTURE(Rendering,
+                  "before its GPU's pictures can't be shown any more, what it drew goes to guest memory") {
+    u64 written = 0;
+    renderer.on_write_back = [&](gpu::GpuMemoryView&, gpu::GuestRange range) { written += range.size; };
+    CHECK(drop_shared_renderer(system));
+    CHECK(lacks_renderer(system));
+    CHECK(written == UINT32_MAX);
+}

@@ -64,7 +64,8 @@ TEST_CASE("texels lie in tiles, in Z order, level after level") {
 
 TEST_CASE("whole textures, single texels and patches agree") {
     SceneRandom random(1);
-    for (u32 code = 0; code < 14; ++code) {
+    for (u32 code = 0; !texture_format_name(static_cast<TextureFormat>(code)).starts_with("Unknown");
+         ++code) {
         const auto format = static_cast<TextureFormat>(code);
         INFO(texture_format_name(format));
         std::vector<u8> odd(texture_byte_length(format, 21, 11, 1));

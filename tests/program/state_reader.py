@@ -4,6 +4,8 @@ A term is a function of a cursor. Records become dictionaries, whose names are t
 """
 
 import struct
+import zlib
+from pathlib import Path
 
 import lz4.block
 
@@ -260,6 +262,13 @@ MACHINE_STATE = record(
     boss=record(command_9_value=u32, task_finish_event=maybe_u32, task_ids=sequence(lambda cursor: cursor.take(8))),
     camera=CAMERA, mic=MIC, uds=UDS, dlp=DLP, unhandled_commands=mapping(values(string, u16), u32),
     open_files=sequence(OPEN_FILE), ldr_ro=LDR_RO, gpu=GPU, memory_map=MEMORY_MAP, run_state=RUN_STATE)
+
+
+def tables_checksum() -> str:
+    """Of the text between the first record and here, whatever its layout."""
+    text = Path(__file__).read_text(encoding="utf-8")
+    tables = text[text.index("\nPSR = "):text.index("\ndef tables_checksum")]
+    return f"{zlib.crc32(''.join(tables.split()).encode()):08X}"
 
 
 def read_state_file(data: bytes) -> dict:

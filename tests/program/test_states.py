@@ -10,7 +10,7 @@ from pathlib import Path
 
 import titlekit
 from morvek_case import BUILD, TITLES, MorvekCase
-from state_reader import read_state_file
+from state_reader import read_state_file, tables_checksum
 
 PLAYER = [BUILD / "bin" / "state_player"]
 MAC = bytes([1, 2, 3, 4, 5, 200])
@@ -69,7 +69,10 @@ class States(MorvekCase):
     def test_a_reader_of_the_format_finds_the_running_title(self):
         printed = self.play("data", "play=50", "save=packed", "save_raw=raw", "memory")
         state, raw = (read_state_file((self.folder / name).read_bytes()) for name in ("packed", "raw"))
-        self.assertEqual((state["magic"], raw["magic"], state["version"]), (b"MORVEKST", b"MORVEKRW", "0.2.32"))
+        self.assertEqual((state["magic"], raw["magic"]), (b"MORVEKST", b"MORVEKRW"))
+        # With another checksum, the program refuses older states with a riddle instead of their version.
+        self.assertEqual((state["version"], tables_checksum()), ("0.2.32", "ADAF4776"),
+                         "what is saved has changed: raise core/version.h, and put both values here")
         self.assertTrue({**state, "magic": None} == {**raw, "magic": None})
         checksums = " ".join(f"{zlib.crc32(region):08X}" for region in state["regions"])
         self.assertEqual(printed.splitlines()[-1], f"cycle {state['cpu']['cycles']} memory {checksums}")

@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "base/files.h"
+#include "base/process.h"
 #include "base/thread.h"
 #include "recompiler/abi/library_seal.h"
 #include "recompiler/abi/table_check.h"
@@ -18,7 +19,8 @@ using recompiler::install_library;
 
 namespace {
 
-constexpr u64 title = 0x000400000077A100;
+/// Of this run's own: one test puts a library beside the program.
+const u64 title = 0x0004000000000000 | base::own_process_id();
 
 /// A user without any library.
 struct FreshUser {
@@ -34,11 +36,11 @@ struct FreshUser {
 } // namespace
 
 TEST_CASE("a library is checked against the contract's version and its generation") {
-    CHECK(contract::open_library(sample_library(3, 7)).error().message ==
+    CHECK(contract::open_library(sample_library(3, newest)).error().message ==
           "it was built for version 3 of the interface, this is 8");
-    CHECK(contract::open_library(sample_library(9, 7)).error().message ==
+    CHECK(contract::open_library(sample_library(9, newest)).error().message ==
           "it was built for version 9 of the interface, this is 8");
-    CHECK(contract::open_library(sample_library(0, 7))
+    CHECK(contract::open_library(sample_library(0, newest))
               .error()
               .message.ends_with("failed for recomp_module_count"));
 
@@ -54,17 +56,17 @@ TEST_CASE("a library is checked against the contract's version and its generatio
     CHECK(code->origins->count == 7);
 
     CHECK(contract::needs_recompile(sample_library(8, 3)));
-    CHECK(contract::needs_recompile(sample_library(9, 7)));
-    CHECK(!contract::needs_recompile(sample_library(8, 7)));
+    CHECK(contract::needs_recompile(sample_library(9, newest)));
+    CHECK(!contract::needs_recompile(sample_library(8, newest)));
 
     const auto linked = contract::check_abi_version({.origins = code->origins, .abi = 8, .generation = 2});
-    CHECK(linked->generation == 7);
+    CHECK(linked->generation == newest);
     CHECK(!linked->origins);
 }
 
 TEST_CASE("a file that is no whole library is refused") {
     const TempFolder temp;
-    const std::vector<u8> whole = *base::read_file(sample_library(8, 7));
+    const std::vector<u8> whole = *base::read_file(sample_library(8, newest));
     for (const size_t size : {0, 30, 2000}) {
         REQUIRE(base::write_file(temp / "cut.dll", std::span(whole).first(size)));
         CHECK(contract::needs_recompile(temp / "cut.dll"));
@@ -75,7 +77,7 @@ TEST_CASE("a file that is no whole library is refused") {
 TEST_CASE(
     "a library that lost its pages, or a single byte after it was sealed, is known before it is loaded") {
     const TempFolder temp;
-    const std::vector<u8> whole = *base::read_file(sample_library(8, 7));
+    const std::vector<u8> whole = *base::read_file(sample_library(8, newest));
     const auto refused = [&](const std::vector<u8>& bytes) {
         REQUIRE(base::write_file(temp / "code.dll", bytes));
         CHECK(contract::needs_recompile(temp / "code.dll") == !contract::open_library(temp / "code.dll"));
@@ -96,7 +98,7 @@ TEST_CASE(
 
 TEST_CASE("a library whose entries are out of order is refused") {
     const TempFolder temp;
-    std::vector<u8> bytes = *base::read_file(sample_library(8, 7));
+    std::vector<u8> bytes = *base::read_file(sample_library(8, newest));
     const auto last_entry = std::ranges::search(bytes, std::array<u8, 8>{0x41, 0x00, 0x10});
     REQUIRE(!last_entry.empty());
     last_entry[2] = 0;
@@ -139,7 +141,7 @@ TEST_CASE("tables that would lead the host astray are found out") {
 }
 
 TEST_CASE("only a setting of exactly 0 switches the natives off") {
-    auto code = contract::open_library(sample_library(8, 7));
+    auto code = contract::open_library(sample_library(8, newest));
     for (const auto& [setting, expected] : {std::pair{"00", 1}, {"false", 1}, {"0", 0}}) {
         const ScopedVariable variable("MORVEK_NATIVES", setting);
         contract::apply_natives_setting(*code);
@@ -153,12 +155,12 @@ TEST_CASE_FIXTURE(FreshUser, "a library is replaced while it is loaded") {
     CHECK(contract::find_library_file(title) == target);
     {
         const auto old = contract::open_library(target);
-        for (int again = 0; again < 2; ++again) REQUIRE(install_library(sample_library(8, 7), title));
+        for (int again = 0; again < 2; ++again) REQUIRE(install_library(sample_library(8, newest), title));
         CHECK(old->origins->count == 7);
     }
-    CHECK(contract::open_library(target)->generation == 7);
+    CHECK(contract::open_library(target)->generation == newest);
 
-    REQUIRE(install_library(sample_library(8, 7), title));
+    REQUIRE(install_library(sample_library(8, newest), title));
     CHECK(*base::list_folder(target.parent_path()) == std::vector{target});
 }
 
@@ -168,7 +170,7 @@ TEST_CASE_FIXTURE(FreshUser, "a new library is opened, also while others check t
         while (!stop.stop_requested()) contract::needs_recompile(target);
     });
     for (u32 round = 0; round < 200; ++round) {
-        const u32 generation = round % 2 == 0 ? 7 : 3;
+        const u32 generation = round % 2 == 0 ? newest : 3;
         REQUIRE(install_library(sample_library(8, generation), title));
         CHECK(contract::open_library(target)->generation == generation);
     }
@@ -183,7 +185,7 @@ TEST_CASE_FIXTURE(FreshUser, "an install that fails leaves the old library") {
     // Folders with something in them can neither be removed nor replaced.
     for (int number = 0; number <= 16; ++number)
         REQUIRE(base::create_folders(beside_target(fmt::format(".old{}/held", number).c_str())));
-    CHECK(!install_library(sample_library(8, 7), title));
+    CHECK(!install_library(sample_library(8, newest), title));
     CHECK(contract::open_library(target)->generation == 3);
     CHECK(!base::path_exists(beside_target(".new")));
 }
@@ -192,9 +194,9 @@ TEST_CASE_FIXTURE(FreshUser, "a library beside the program wins until a recompil
     const auto shipped = *base::program_dir() / contract::library_file_name(title);
     REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, 3))));
     CHECK(contract::find_library_file(title) == shipped);
-    REQUIRE(install_library(sample_library(8, 7), title));
+    REQUIRE(install_library(sample_library(8, newest), title));
     CHECK(contract::find_library_file(title) == target);
-    REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, 7))));
+    REQUIRE(base::write_file(shipped, *base::read_file(sample_library(8, newest))));
     CHECK(contract::find_library_file(title) == shipped);
     std::filesystem::remove(shipped);
 }

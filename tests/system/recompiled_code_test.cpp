@@ -55,7 +55,7 @@ struct Choosing {
 TEST_CASE_FIXTURE(Choosing, "a library that is named wins over the installed one") {
     CHECK_FALSE(booted_generation());
     CHECK(log.has("no recompiled code for 000400000FACE000, interpreting, tolvane build makes it"));
-    put_library(installed, 8, 7);
+    put_library(installed, 8, newest);
     CHECK(booted_generation() == 7);
     CHECK(log.has(fmt::format("running recompiled code from {}, 2 entry points, 1 modules",
                               base::path_to_text(installed))));
@@ -77,7 +77,7 @@ TEST_CASE_FIXTURE(Choosing, "a library that cannot be trusted is refused, and th
     std::string reason;
     put_library(installed, 7, 2);
     SUBCASE("too new") {
-        put_library(installed, 9, 7);
+        put_library(installed, 9, newest);
         reason = ", it was built for version 9 of the interface, this is 8, interpreting everything";
     }
     SUBCASE("damaged") {
@@ -147,7 +147,7 @@ TEST_CASE_FIXTURE(Choosing, "a library that was replaced under its own name is s
     const OwnedSystem system = boot();
     note_interpreted_start(*system->recompiled.hints, system->title.game->exheader.text.address);
 
-    put_library(installed, 8, 7);
+    put_library(installed, 8, newest);
     CHECK(hot_swap_library(*system, installed));
     CHECK(generation_of(*system) == 7);
     CHECK(system->recompiled.hints->written == 1);

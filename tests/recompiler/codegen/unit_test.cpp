@@ -2,10 +2,12 @@
 
 #include <doctest/doctest.h>
 
+#include "base/bytes.h"
 #include "base/hash.h"
 #include "recompiler/codegen/origins.h"
 #include "recompiler/codegen/select.h"
 #include "support/bare_program.h"
+#include "support/random_instructions.h"
 #include "support/word_module.h"
 
 using namespace recompiler;
@@ -177,4 +179,32 @@ TEST_CASE(
     for (const GeneratedFile& file : files) {
         if (file.name.starts_with("code")) CHECK(file.contents.find("INTERPRET(") == std::string::npos);
     }
+}
+
+TEST_CASE("new text comes with a new generation") {
+    // Installed libraries hold the old text. Raise recomp_generation, so that players recompile, and put the
+    // new numbers here; if the text computes what it did and is no faster, the checksum alone.
+    Random random;
+    std::vector<u32> words;
+    for (const InstructionRow& row : arm_rows())
+        for (int i = 0; i < 20; ++i) words.push_back(random_opcode(random, row));
+    const u32 thumb_start = 0x1000 + static_cast<u32>(words.size()) * 4;
+    for (const InstructionRow& row : thumb_rows())
+        for (int i = 0; i < 20; ++i) words.push_back(random_opcode(random, row));
+
+    const auto every = [](u32 start, u32 end, u32 size) {
+        DiscoveredFunction function{{}, {start}, size == 2};
+        for (u32 address = start; address < end; address += size) function.instructions.push_back(address);
+        return function;
+    };
+    const GuestModule image = word_module(0x1000, words, {});
+    const FunctionMap functions = {
+        {0x1000, every(0x1000, thumb_start, 4)},
+        {thumb_start, every(thumb_start, 0x1000 + static_cast<u32>(words.size()) * 4, 2)},
+    };
+    std::string text;
+    for (const GeneratedFile& file : write_unit(std::vector{CodeUnit{image, functions, {}}}, {}))
+        if (file.name != "entries.c") text += file.contents;
+    CHECK(std::pair(contract::recomp_generation, fmt::format("{:08X}", base::fnv1a(base::bytes_of(text)))) ==
+          std::pair(7u, std::string("C079955E22C73583")));
 }
