@@ -138,14 +138,15 @@ TEST_CASE("guests get the lowest free number, and wait for a title that wants to
     CHECK(host.state() == 0);
 }
 
-TEST_CASE("the child goes out eight pieces a step, and the passphrase once all are ready") {
+TEST_CASE(
+    "the child goes out eight pieces a step, each in eight messages, and the passphrase once all are ready") {
     Host host(0);
     const Station guest(host.room);
     host.have_child(8 * 32768 + 1696);
     host.start_sending(guest);
     CHECK(host.state() == 7);
     dlp_tick(host.system);
-    CHECK(guest.heard().size() == 8);
+    CHECK(guest.heard().size() == 64);
     CHECK(host.guest_state(2) == Words{0x06010002, 8});
     dlp_tick(host.system);
     dlp_tick(host.system);
@@ -199,7 +200,7 @@ TEST_CASE("a slow line holds the pieces back, and leaving the room lets the gues
     host.start_sending(guest);
     host.room.jammed = true;
     for (u32 step = 0; step < 100; ++step) dlp_tick(host.system);
-    CHECK(link_unsent(*host.system.room_link) < 5 << 20);
+    CHECK(link_unsent(*host.system.room_link) < 0x2000);
     CHECK(host.state() == 7);
     set_room_link(host.system, std::nullopt);
     CHECK(host.state() == 8);

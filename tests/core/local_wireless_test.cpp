@@ -321,6 +321,44 @@ TEST_CASE("a client follows its host's list, and is told however the network end
     CHECK(radio.status() == Words{3, 4, 2, 0});
 }
 
+TEST_CASE(
+    "a loaded state learns who came and left since, and only those who are no part of it are sent away") {
+    Radio radio;
+    const Station first(radio.room), second(radio.room), third(radio.room), watcher(radio.room);
+    SUBCASE("as a host") {
+        radio.host(4);
+        radio.admit(first);
+        radio.admit(second);
+        radio.status();
+        const Bytes state = *save_state(radio.system, StateRegions::compressed);
+        radio.hear(first, Leave{});
+        radio.admit(third);
+        radio.admit(watcher, true);
+        for (const Station* station : {&first, &second, &third, &watcher}) station->heard();
+        radio.take_signal(radio.status_event);
+
+        REQUIRE(load_state(radio.system, state));
+        CHECK(radio.take_signal(radio.status_event));
+        CHECK(radio.status() == Words{6, 1, 0x00020001, 0x00050402});
+        CHECK(first.heard_kinds() == "");
+        CHECK(second.heard_kinds() == "Peers");
+        CHECK(third.heard_kinds() == "Leave");
+        CHECK(watcher.heard_kinds() == "Peers");
+    }
+    SUBCASE("as a client") {
+        radio.join(first);
+        const Bytes state = *save_state(radio.system, StateRegions::compressed);
+        radio.hear(first, Peers{{{1, first.mac}, {2, radio.mac}, {3, third.mac}}});
+        radio.status();
+        radio.take_signal(radio.status_event);
+
+        REQUIRE(load_state(radio.system, state));
+        CHECK(radio.take_signal(radio.status_event));
+        CHECK(first.heard_kinds() == "");
+        CHECK((radio.status().at(2) >> 16 & 4) == 4);
+    }
+}
+
 TEST_CASE("a client learns from beacons what its host tells later") {
     Radio radio;
     const Station host(radio.room), stranger(radio.room);

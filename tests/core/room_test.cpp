@@ -165,6 +165,33 @@ TEST_CASE("a link that is not drained keeps the newest 4,096 packets, and a new 
     CHECK(packets.front().payload == std::vector<u8>{1, 0});
 }
 
+TEST_CASE("after a long pause a player still hears who left, whatever was said for the moment since") {
+    FakeRoom room;
+    const Station paused(room), other(room);
+    other.send(paused.mac, wireless::Leave{});
+    for (u32 i = 0; i < 5000; ++i) {
+        // Past the limit of what one title may send.
+        const WirelessMessage data = wireless::Data{.payload = {u8(i)}};
+        paused.link.client->hear(RoomPacket{other.mac, *encode_wireless_message(data)});
+        if (i % 8 == 0) other.send(paused.mac, wireless::Beacon{});
+    }
+    const auto heard = paused.heard();
+    CHECK(heard.size() == RoomClient::max_incoming);
+    CHECK(std::holds_alternative<wireless::Leave>(heard.at(0)));
+}
+
+TEST_CASE("a title that runs away does not crowd out the others") {
+    using namespace std::chrono;
+    Allowance allowance;
+    steady_clock::time_point now{hours{1}};
+    u32 sent = 0;
+    for (u32 i = 0; i < 60'000; ++i, now += microseconds{100}) sent += allowance.take(now);
+    CHECK((sent > 6900 && sent <= 7000));
+    now += seconds{1};
+    for (u32 frame = 0; frame < 600; ++frame, now += microseconds{16'667})
+        for (u32 packet = 0; packet < 15; ++packet) CHECK(allowance.take(now));
+}
+
 TEST_CASE("no member can make the others' list unreadable, or keep a player out") {
     const OpenRoom open;
     const Connection honest = open.join("honest");

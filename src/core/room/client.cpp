@@ -68,7 +68,20 @@ base::Result<void> start_threads(RoomConnection& connection) {
     return {};
 }
 
+void make_room(std::deque<RoomPacket>& incoming) {
+    const auto first = std::ranges::find_if(incoming, gives_way, &RoomPacket::payload);
+    incoming.erase(first == incoming.end() ? incoming.begin() : first);
+}
+
 } // namespace
+
+bool Allowance::take(std::chrono::steady_clock::time_point now) {
+    const std::chrono::duration<f64> elapsed = now - std::exchange(since, now);
+    packets = std::min(packets + elapsed.count() * packets_a_second, most);
+    if (packets < 1) return false;
+    --packets;
+    return true;
+}
 
 bool RoomArrivals::has_left(const MacAddress& station) const {
     return members && std::ranges::find(*members, station, &Member::mac) == members->end();
@@ -83,7 +96,7 @@ void RoomClient::hear(RoomMessage message) {
                            box.members = std::make_shared<const std::vector<Member>>(std::move(list.members));
                        },
                        [&](RoomPacket& packet) {
-                           if (box.incoming.size() >= max_incoming) box.incoming.pop_front();
+                           if (box.incoming.size() >= max_incoming) make_room(box.incoming);
                            box.incoming.push_back(std::move(packet));
                        },
                    },
@@ -137,6 +150,7 @@ bool is_live(const std::optional<RoomLink>& link) {
 void link_send(const RoomLink& link, const MacAddress& to, std::vector<u8> payload) {
     Outbox& outbox = link.client->outbox;
     const bool momentary = is_momentary(payload);
+    if (momentary && !link.client->allowance.take(std::chrono::steady_clock::now())) return;
     if (const auto frame = make_frame(to_room::Send{to, std::move(payload)}))
         outbox.append(*frame, momentary);
     outbox.flush();

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <optional>
 #include <thread>
 
@@ -26,12 +27,23 @@ struct RoomArrivals {
     bool has_left(const MacAddress& station) const;
 };
 
+/// How much of a game's own data may still go out. No title at its own speed comes near the limit; a
+/// fast-forward would send a hundred times the usual, and crowd out the others.
+struct Allowance {
+    static constexpr f64 packets_a_second = 1000, most = 1000;
+
+    bool take(std::chrono::steady_clock::time_point now);
+
+    f64 packets = most;
+    std::chrono::steady_clock::time_point since{};
+};
+
 /// What a connection, its threads and its links share.
 struct RoomClient {
     static constexpr size_t max_incoming = 4096;
 
     struct Inbox {
-        /// The oldest gives way when it is full.
+        /// When it is full, the oldest that gives way goes, so that after a pause nobody has left unnoticed.
         std::deque<RoomPacket> incoming;
         std::shared_ptr<const std::vector<Member>> members;
     };
@@ -51,6 +63,8 @@ struct RoomClient {
     /// Spares the console the lock, 200 times a second, while nothing comes.
     std::atomic<bool> has_news = false;
     Outbox outbox;
+    /// Only whoever plays the radio sends.
+    Allowance allowance;
 };
 
 /// Its end leaves the room at once.

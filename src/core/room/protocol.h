@@ -58,6 +58,8 @@ struct Welcome {
 struct Refused {
     std::string reason;
 };
+/// The reason that a player can mend without anybody's help.
+inline constexpr std::string_view nickname_taken = "someone in the room has that nickname";
 struct Members {
     std::vector<Member> members;
 };
@@ -71,12 +73,15 @@ using MemberMessage = std::variant<to_room::Hello, to_room::Playing, to_room::Se
 using RoomMessage =
     std::variant<from_room::Welcome, from_room::Refused, from_room::Members, from_room::Packet>;
 
-/// A payload that begins with it is a game's own data, which is worth nothing once it is late. All else must
-/// arrive.
-inline constexpr u8 momentary_kind = 6;
+/// A payload that begins with `momentary_kind` is a game's own data, which is worth nothing once it is late.
+/// All else must arrive, but a beacon is soon followed by the next one.
+inline constexpr u8 beacon_kind = 0, momentary_kind = 6;
 
 inline bool is_momentary(std::span<const u8> payload) {
     return !payload.empty() && payload.front() == momentary_kind;
+}
+inline bool gives_way(std::span<const u8> payload) {
+    return is_momentary(payload) || (!payload.empty() && payload.front() == beacon_kind);
 }
 
 /// Length and body. All who are sent the same message share its bytes.

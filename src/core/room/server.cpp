@@ -100,7 +100,7 @@ std::optional<std::string> reason_to_refuse(const RoomRules& rules, const Roster
     if (!rules.password.empty() && !is_password(hello.password, rules.password))
         return "the password is wrong";
     if (roster.members.size() >= rules.most) return "the room is full";
-    if (std::ranges::any_of(roster.members, has_nickname)) return "someone in the room has that nickname";
+    if (std::ranges::any_of(roster.members, has_nickname)) return std::string(from_room::nickname_taken);
     return std::nullopt;
 }
 

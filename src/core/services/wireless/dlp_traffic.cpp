@@ -13,9 +13,10 @@ namespace {
 using GuestState = DlpGuestRecordState;
 
 constexpr u64 offer_period = cycles_per_second;
-constexpr u32 max_pieces_per_step = 8;
-/// Pieces wait while this much has yet to go out, so that a slow line does not gather a child for each guest.
-constexpr u64 max_unsent_bytes = 4 << 20;
+/// The child shares the line with a match, whose data is lost when it waits for long. So little is handed
+/// over at a time, and nothing while something waits.
+constexpr u64 bytes_at_a_time = 0x1000;
+constexpr u64 max_bytes_per_step = 8 * dlp_piece_size;
 
 DlpGuestRecord* find_guest(DlpServer& server, const MacAddress& mac) {
     const auto guest = std::ranges::find(server.guest_records, mac, &DlpGuestRecord::mac);
@@ -106,8 +107,9 @@ void send_due_offer(System& system) {
 }
 
 void send_next_pieces(System& system, DlpGuestRecord& guest, std::span<const u8> child) {
-    for (u32 count = 0; count < max_pieces_per_step && guest.sent < child.size(); ++count) {
-        const auto piece = child.subspan(guest.sent, std::min(dlp_piece_size, child.size() - guest.sent));
+    const u64 end = std::min<u64>(guest.sent + max_bytes_per_step, child.size());
+    while (guest.sent < end && link_unsent(*system.room_link) < bytes_at_a_time) {
+        const auto piece = child.subspan(guest.sent, std::min(bytes_at_a_time, end - guest.sent));
         dlp_send(system, guest.mac,
                  wireless::DlpPiece{guest.sent, child.size(), {piece.begin(), piece.end()}});
         guest.sent += piece.size();
@@ -122,7 +124,7 @@ void send_child(System& system) {
         // The file went away between saving a state and loading it.
         for (const DlpGuestRecord& guest : std::vector(guests))
             if (guest.state == GuestState::receiving) turn_away(system, guest.mac);
-    } else if (link_unsent(*system.room_link) < max_unsent_bytes) {
+    } else {
         for (DlpGuestRecord& guest : guests)
             if (guest.state == GuestState::receiving) send_next_pieces(system, guest, child);
     }

@@ -28,17 +28,26 @@ bool is_same_network(const UdsState& a, const UdsState& b) {
            network_id_of(a.network) == network_id_of(b.network);
 }
 
-/// Who joined or left since the state was saved.
+/// Brings the loaded network in line with who is there now, and tells its title and its stations. A number
+/// may belong to somebody else by now.
 void update_members(System& system, const UdsState& before) {
     UdsState& uds = system.uds;
-    if (has_joined(uds)) {
+    const size_t loaded = uds.peers.size();
+    std::erase_if(uds.peers, [&](const Peer& peer) {
+        const Peer* now = find_station(before.peers, peer.mac);
+        return !now || now->node_id != peer.node_id;
+    });
+    const bool unchanged = loaded == uds.peers.size() && loaded == before.peers.size();
+    rebuild_node_status(uds.connection, uds.peers);
+    if (is_hosting(uds)) {
+        uds.spectators = before.spectators;
+        recount_nodes(uds);
+        if (!unchanged) broadcast_peers(system);
+    } else {
         uds.peers = before.peers;
-        return rebuild_node_status(uds.connection, uds.peers);
+        rebuild_node_status(uds.connection, uds.peers);
     }
-    std::vector<MacAddress> gone;
-    for (const Peer& peer : uds.peers)
-        if (!find_station(before.peers, peer.mac)) gone.push_back(peer.mac);
-    for (const MacAddress& station : gone) remove_node(system, station);
+    if (!unchanged) signal_status(system);
 }
 
 void settle_guests(System& system, const std::vector<DlpGuestRecord>& before) {
@@ -59,14 +68,13 @@ FormerNetwork former_network(const System& system) {
 
 void settle_loaded_network(System& system, const FormerNetwork& before) {
     const bool goes_on = is_same_network(before.uds, system.uds);
+    if (goes_on) update_members(system, before.uds);
     const std::vector<MacAddress> partners = partners_of(system.uds);
     for (const MacAddress& partner : partners_of(before.uds))
         if (!goes_on || std::ranges::find(partners, partner) == partners.end())
             uds_send(system, partner, wireless::Leave{});
 
-    if (goes_on)
-        update_members(system, before.uds);
-    else if (system.uds.connection.status != NetworkStatus::not_connected)
+    if (!goes_on && system.uds.connection.status != NetworkStatus::not_connected)
         leave_network(system, StatusReason::network_ended);
     settle_guests(system, before.guests);
 }

@@ -122,6 +122,7 @@ bool is_download_play(const WirelessMessage& message) {
     return message.index() >= WirelessMessage(wireless::DlpOffer{}).index();
 }
 
+static_assert(std::is_same_v<std::variant_alternative_t<beacon_kind, WirelessMessage>, wireless::Beacon>);
 static_assert(std::is_same_v<std::variant_alternative_t<momentary_kind, WirelessMessage>, wireless::Data>);
 
 base::Result<std::vector<u8>> encode_wireless_message(const WirelessMessage& message) {
