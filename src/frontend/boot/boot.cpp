@@ -15,6 +15,7 @@
 #include "frontend/boot/notices.h"
 #include "frontend/boot/recording.h"
 #include "frontend/boot/renderer.h"
+#include "frontend/multiplayer/download_play.h"
 #include "frontend/multiplayer/rooms.h"
 #include "frontend/states/slots.h"
 #include "frontend/window/size.h"
@@ -85,6 +86,7 @@ void hand_over_to(App& app, RunningGame game) {
 base::Result<void> boot_title(App& app, const std::filesystem::path& path, const TitleFacts& facts) {
     core::BootConfig config = boot_config_from_app(app, app.effective_settings);
     config.dlp_launch_parameter = std::exchange(app.dlp_launch, std::nullopt);
+    config.user_dir = strangers_user_dir(app, path);
     add_extras(config, facts.extras);
 
     auto replay = prepare_recording(config, app.replay_saves);

@@ -7,7 +7,7 @@
 #include "core/services/wireless/dlp_guest.h"
 #include "frontend/app.h"
 #include "frontend/boot/boot.h"
-#include "fs/cia.h"
+#include "fs/title.h"
 
 namespace frontend {
 namespace {
@@ -20,14 +20,24 @@ base::Result<std::filesystem::path> children_folder(const App& app) {
     return temporary / "dlp";
 }
 
-/// Only the game that was offered is taken, or a host could replace the stored copy of any other.
+/// The id in the program's own header decides whose saves it opens, and the archive's what it replaces here.
+bool is_offered_child(const std::shared_ptr<const fs::RomImage>& image, u64 offered) {
+    const auto cia = fs::parse_cia(image->bytes());
+    if (!cia || !cia->belongs_to(offered) || fs::title_kind(cia->title_id) != fs::TitleKind::download_play)
+        return false;
+    const auto program = fs::open_cia_executable(*cia, image);
+    return program && program->header.program_id == cia->title_id &&
+           program->exheader.program_id == cia->title_id;
+}
+
 base::Result<std::filesystem::path> store_child(const App& app, std::span<const u8> bytes, u64 offered) {
-    const auto cia = fs::parse_cia(bytes);
-    if (!cia || !cia->belongs_to(offered)) return base::fail("the host sent something that isn't a game");
+    if (!is_offered_child(std::make_shared<const fs::RomImage>(std::vector(bytes.begin(), bytes.end())),
+                          offered))
+        return base::fail("the host sent something that isn't a game");
     const auto folder = children_folder(app);
     TRY(folder);
     TRY(base::create_folders(*folder));
-    const std::filesystem::path file = *folder / fmt::format("{:016X}.cia", cia->title_id);
+    const std::filesystem::path file = *folder / fmt::format("{:016X}.cia", fs::parse_cia(bytes)->title_id);
     TRY(base::replace_file(file, bytes));
     return file;
 }
@@ -47,6 +57,12 @@ base::Result<void> boot_child(App& app, const core::dlp_state::Ready& ready, con
 }
 
 } // namespace
+
+std::optional<std::filesystem::path> strangers_user_dir(const App& app,
+                                                        const std::filesystem::path& program) {
+    const auto folder = children_folder(app);
+    return folder && program.parent_path() == *folder ? std::optional(*folder / "user") : std::nullopt;
+}
 
 std::optional<std::filesystem::path> local_copy_of(const LibraryState& library, u64 child) {
     const auto& programs = library.download_play_programs;

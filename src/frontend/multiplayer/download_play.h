@@ -11,6 +11,10 @@ namespace frontend {
 struct App;
 struct LibraryState;
 
+/// What a program that came from a room has in place of the player's saves and card; nothing for the player's
+/// own.
+std::optional<std::filesystem::path> strangers_user_dir(const App& app, const std::filesystem::path& program);
+
 /// The games folder's own copy of a child.
 std::optional<std::filesystem::path> local_copy_of(const LibraryState& library, u64 child);
 
