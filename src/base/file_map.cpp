@@ -22,7 +22,8 @@ struct Watched {
 std::array<Watched, 512> watched_maps;
 
 std::atomic<bool> lost_page = false;
-/// Those of one map that this thread has met, from the first to the last.
+/// Whether this thread has met one, and those of one map that it met, from the first to the last.
+thread_local bool lost_any_here = false;
 thread_local Range lost_here;
 
 void watch(Range view) {
@@ -49,7 +50,7 @@ bool file_view::survive_lost_page(uintptr_t page) {
     const auto map =
         std::ranges::find_if(watched_maps, [&](const Watched& one) { return one.view().has(page); });
     if (map == watched_maps.end() || !put_zeros(map->view(), page)) return false;
-    lost_page = true;
+    lost_page = lost_any_here = true;
     if (!map->view().has(lost_here.start)) lost_here = {page, page};
     lost_here = {std::min(lost_here.start, page), std::max(lost_here.end, page + page_size)};
     return true;
@@ -57,8 +58,11 @@ bool file_view::survive_lost_page(uintptr_t page) {
 
 void FileMap::Unmapper::operator()(const u8* start) const {
     const auto address = reinterpret_cast<uintptr_t>(start);
+    const Range closing{address, address + size};
     stop_watching(address);
-    file_view::close({address, address + size});
+    // Its addresses may soon be somebody else's.
+    if (closing.has(lost_here.start)) lost_here = {};
+    file_view::close(closing);
 }
 
 Result<FileMap> FileMap::open(const std::filesystem::path& path) {
@@ -76,10 +80,10 @@ Result<FileMap> FileMap::open(const std::filesystem::path& path) {
 
 bool survive_shrinking_files(const std::function<void()>& read) {
     lost_here = {};
+    lost_any_here = false;
     read();
-    if (lost_here.start == 0) return true;
-    file_view::take_zeros_back(lost_here);
-    return false;
+    if (lost_here.start != 0) file_view::take_zeros_back(lost_here);
+    return !lost_any_here;
 }
 
 bool take_lost_page() {

@@ -68,6 +68,22 @@ TEST_CASE("a mapped page that its file has lost reads as zeros, and whoever read
         });
 }
 
+TEST_CASE("a map that is closed gives its addresses back, whatever it has lost") {
+    const TempFolder folder;
+    REQUIRE(base::write_file(folder / "broken", std::string(100'000, 'x')));
+    REQUIRE(base::write_file(folder / "whole", std::string(100'000, 'y')));
+    std::optional<base::FileMap> next;
+    const bool whole = base::survive_shrinking_files([&] {
+        {
+            const base::FileMap map = *base::FileMap::open(folder / "broken");
+            if (cut_short(folder, "broken", 8192)) CHECK(map.bytes()[50'000] == 0);
+        }
+        next = *base::FileMap::open(folder / "whole");
+    });
+    if (!base::on_windows) CHECK_FALSE(whole);
+    CHECK(std::ranges::count(next->bytes(), 'y') == 100'000);
+}
+
 TEST_CASE("a write that fails says so and leaves the old file") {
     const TempFolder folder;
     REQUIRE(base::write_file(folder / "save", "old"));
