@@ -206,7 +206,10 @@ TEST_CASE("a thread's slot is used again only once nobody can ask about it; its 
 TEST_CASE("nothing that a title repeats or exaggerates grows without end") {
     BareConsole console;
     console.memory.write_bytes(scratch, std::vector<u8>(0x2000, 0xFF));
-    for (u32 line = 0; line < 200; ++line) console.svc(output_debug_string, {scratch, huge});
+    const LogCapture log;
+    for (u32 line = 0; line < 2000; ++line) console.svc(output_debug_string, {scratch, huge});
+    CHECK(log.count("[guest]") < 1400);
+    CHECK(log.has("the title has printed 16 MiB, the log ends here for it"));
     const std::string& output = console.system.svc.debug_output;
     CHECK(output.size() < 0x120000);
     CHECK(output.find('\n') == 4096 * std::string_view{"\uFFFD"}.size());

@@ -20,6 +20,8 @@ struct SvcState {
     std::set<u32> closed_sessions;
     /// What the title printed, a line for each call; only the last MiB or so is kept.
     std::string debug_output;
+    /// How much of that has gone to the log.
+    u64 quoted_bytes = 0;
 };
 
 /// Never switches threads: a call that blocks or wakes one asks for a scheduling pass.

@@ -29,6 +29,16 @@ void append_line(std::string& output, std::string_view line) {
     if (output.size() > kept + batch) output.erase(0, output.find('\n', output.size() - kept - 1) + 1);
 }
 
+/// The log keeps one kind of line from filling a disk, but a title may never repeat itself.
+void quote_title(SvcState& svc, std::string_view text) {
+    constexpr u64 most = 16 << 20;
+    if (svc.quoted_bytes > most) return;
+    svc_log.quote(base::LogLevel::info, fmt::format("[guest] {}", text));
+    svc.quoted_bytes += text.size();
+    if (svc.quoted_bytes > most)
+        svc_log.warn("the title has printed {} MiB, the log ends here for it", most >> 20);
+}
+
 void warn_of_closed_session(SvcState& svc, Handle handle) {
     constexpr size_t most_logged = 64;
     if (svc.closed_sessions.size() < most_logged && svc.closed_sessions.insert(handle).second)
@@ -71,7 +81,7 @@ CallResult svc::output_debug_string(const SystemCall& call) {
     std::vector<u8> bytes(std::min(call.r[1], max_debug_string_length));
     call.memory.read_bytes(call.r[0], bytes);
     const std::string text = base::lossy_utf8(base::text_of(bytes));
-    svc_log.quote(base::LogLevel::info, fmt::format("[guest] {}", text));
+    quote_title(call.system.svc, text);
     append_line(call.system.svc.debug_output, text);
     return svc_result::success;
 }

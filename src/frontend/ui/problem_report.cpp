@@ -1,6 +1,6 @@
 #include "frontend/ui/problem_report.h"
 
-#include <regex>
+#include <algorithm>
 
 #include "base/environment.h"
 #include "base/log/logger.h"
@@ -31,11 +31,56 @@ void replace_all(std::string& text, std::string_view from, std::string_view to) 
         text.replace(at, from.size(), to);
 }
 
+size_t count_digits(std::string_view text) {
+    return std::min(text.find_first_not_of("0123456789"), text.size());
+}
+
+/// How much of the text's beginning is an address on the internet, with its port.
+size_t address_length(std::string_view text) {
+    size_t length = 0;
+    if (text.starts_with('[')) {
+        const size_t end = text.find_first_not_of("0123456789ABCDEFabcdef:.%", 1);
+        if (end == text.npos || end == 1 || text[end] != ']') return 0;
+        length = end + 1;
+    } else {
+        for (int part = 0; part < 4; ++part) {
+            if (part > 0 && !text.substr(length++).starts_with('.')) return 0;
+            const size_t digits = count_digits(text.substr(length, 3));
+            if (digits == 0) return 0;
+            length += digits;
+        }
+    }
+    const std::string_view rest = text.substr(length);
+    const size_t port = rest.starts_with(':') ? count_digits(rest.substr(1)) : 0;
+    return port > 0 ? length + 1 + port : length;
+}
+
+std::string without_addresses(std::string_view text) {
+    std::string kept;
+    while (!text.empty()) {
+        const size_t length = address_length(text);
+        length > 0 ? kept += "…" : kept += text.front();
+        text.remove_prefix(std::max<size_t>(length, 1));
+    }
+    return kept;
+}
+
+/// What stands between quotes, where a backslash takes the next character's meaning.
+std::string without_quoted_text(std::string_view text) {
+    std::string kept;
+    for (size_t at = 0; at < text.size(); ++at) {
+        kept += text[at];
+        if (text[at] != '"') continue;
+        kept += "…\"";
+        for (++at; at < text.size() && text[at] != '"'; ++at)
+            if (text[at] == '\\') ++at;
+    }
+    return kept;
+}
+
 /// The report is pasted in public, so it leaves out whose computer this is, where the others in a room live,
-/// and what was typed for a title.
+/// and what was typed for a title. A title can print what it likes, and at any length.
 std::string without_secrets(std::string line) {
-    static const std::regex internet_address(R"((\d{1,3}(\.\d{1,3}){3}|\[[0-9A-Fa-f:.%]+\])(:\d+)?)");
-    static const std::regex quoted_text(R"("(\\.|[^"\\])*")");
     for (const char* variable : {"HOME", "USERPROFILE"}) {
         std::string home = base::environment_variable(variable).value_or("");
         if (home.size() < 2) continue;
@@ -44,9 +89,8 @@ std::string without_secrets(std::string line) {
         replace_all(home, "\\", "\\\\");
         replace_all(line, home, "~");
     }
-    line = std::regex_replace(line, internet_address, "…");
-    if (line.find("keyboard: ") != line.npos) line = std::regex_replace(line, quoted_text, "\"…\"");
-    return line;
+    line = without_addresses(line);
+    return line.find("keyboard: ") == line.npos ? line : without_quoted_text(line);
 }
 
 /// Longer than any in the text, which could end the block otherwise.
