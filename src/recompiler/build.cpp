@@ -73,9 +73,9 @@ std::string_view module_of(const OverrideSpec& spec) {
     return spec.module ? *spec.module : executable_name;
 }
 
-Result<void> add_natives(Overrides& overrides, const GuestModule& executable,
+Result<void> add_natives(Overrides& overrides, const GuestModule& executable, const KeepRunning& go_on,
                          const ProgressCallback& progress) {
-    std::vector<NativeMatch> natives = find_natives(executable);
+    std::vector<NativeMatch> natives = find_natives(executable, go_on);
     std::erase_if(natives, [&](const NativeMatch& native) {
         return std::any_of(overrides.specs.begin(), overrides.specs.end(), [&](const OverrideSpec& spec) {
             return module_of(spec) == executable_name && spec.address == native.address;
@@ -262,7 +262,7 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     Result<Overrides> overrides =
         read_overrides(override_folder(options, title->program_id, *image, progress));
     TRY(overrides);
-    TRY(add_natives(*overrides, image->front().module, progress));
+    TRY(add_natives(*overrides, image->front().module, go_on, progress));
     TRY(seed_overrides(*image, overrides->specs));
     if (!go_on()) return fail("stopped");
 

@@ -90,3 +90,13 @@ RECOMP_OVERRIDE(0x001210B0) {
 }
 )");
 }
+
+TEST_CASE("an image full of divisions holds nobody up") {
+    GuestModule module = executable();
+    const std::vector<u8> once = module.code;
+    for (int copy = 0; copy < 100; ++copy) module.code.insert(module.code.end(), once.begin(), once.end());
+    u32 asked = 0;
+    const auto stop_at_once = [&] { return ++asked == 0; };
+    CHECK(find_natives(module, stop_at_once).empty());
+    CHECK(asked == 48);
+}

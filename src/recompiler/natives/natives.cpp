@@ -85,16 +85,21 @@ bool branches_into(const GuestModule& module, u32 entry, std::span<const NativeM
 
 } // namespace
 
-std::vector<NativeMatch> find_natives(const GuestModule& executable) {
+std::vector<NativeMatch> find_natives(const GuestModule& executable,
+                                      const std::function<bool()>& keep_running) {
     using enum NativeRoutine;
     std::vector<NativeMatch> matches;
     for (const NativeRoutine routine : {uidivmod, idivmod, uldivmod, ldivmod})
         for (const u32 address : find_copies(executable, routine)) matches.push_back({address, routine, {}});
     if (matches.empty()) return matches;
 
+    // A title has one copy of each, or a few.
+    constexpr size_t enough = 48;
+    matches.resize(std::min(matches.size(), enough));
+
     // Much of the long routines is not known here, so each copy must show what it does.
     DivisionTrials trials(executable);
-    std::erase_if(matches, [&](NativeMatch& match) { return !trials.measure(match); });
+    std::erase_if(matches, [&](NativeMatch& match) { return !keep_running() || !trials.measure(match); });
     std::erase_if(matches, [&](const NativeMatch& match) {
         return match.routine == uidivmod && !branches_into(executable, match.address, matches);
     });

@@ -2,6 +2,7 @@
 // overrides that hand each division to the host's own instruction.
 #pragma once
 
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -22,8 +23,9 @@ struct NativeMatch {
     bool operator==(const NativeMatch&) const = default;
 };
 
-/// Every copy, ascending by address.
-std::vector<NativeMatch> find_natives(const GuestModule& executable);
+/// Ascending by address. Those that are left when it has to stop are not looked at.
+std::vector<NativeMatch> find_natives(
+    const GuestModule& executable, const std::function<bool()>& keep_running = [] { return true; });
 
 inline constexpr std::string_view natives_file_name = "natives.c";
 
