@@ -53,12 +53,31 @@ struct Launch {
     int streams[3];
     pid_t group = 0; // 0: a new one
     std::filesystem::path working_dir;
+    std::map<std::string, std::string> environment;
 };
 
+/// Our own, with what the child is to have in its place.
+std::vector<std::string> environment_with(const std::map<std::string, std::string>& changes) {
+    std::vector<std::string> all;
+    for (const auto& [name, value] : changes) all.push_back(name + '=' + value);
+    for (char** entry = environ; *entry; ++entry) {
+        const std::string text = *entry;
+        if (!changes.contains(text.substr(0, text.find('=')))) all.push_back(text);
+    }
+    return all;
+}
+
+/// As the system's calls want it.
+std::vector<char*> pointers_to(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (std::string& text : texts) pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
 Result<pid_t> spawn(Launch launch) {
-    std::vector<char*> argv;
-    for (std::string& word : launch.words) argv.push_back(word.data());
-    argv.push_back(nullptr);
+    std::vector<std::string> environment = environment_with(launch.environment);
+    const std::vector<char*> argv = pointers_to(launch.words), envp = pointers_to(environment);
 
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
@@ -78,7 +97,7 @@ Result<pid_t> spawn(Launch launch) {
                              POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
 
     pid_t pid = 0;
-    const int failure = posix_spawnp(&pid, argv[0], &actions, &attributes, argv.data(), environ);
+    const int failure = posix_spawnp(&pid, argv[0], &actions, &attributes, argv.data(), envp.data());
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     if (failure != 0) return reason_of({failure, std::system_category()});
@@ -166,7 +185,8 @@ Result<Child> Child::start(const Command& command) {
         spawn({.words = command_words(command),
                .streams = {handles->nothing.get(), handles->output.get(), handles->errors.get()},
                .group = handles->guard,
-               .working_dir = command.working_dir});
+               .working_dir = command.working_dir,
+               .environment = command.environment});
     if (!child) return child.error();
     handles->child = *child;
     handles->end_signal = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, *child, 0)));

@@ -77,6 +77,21 @@ std::wstring command_line(const Command& command) {
     return line;
 }
 
+/// Our own, with what the child is to have in its place: texts that end in a zero each, and one more at the
+/// end.
+std::wstring environment_with(const std::map<std::string, std::string>& changes) {
+    std::wstring all;
+    for (const auto& [name, value] : changes) all += text_to_path(name + '=' + value).native() + L'\0';
+    const std::unique_ptr<wchar_t, decltype(&FreeEnvironmentStringsW)> ours(GetEnvironmentStringsW(),
+                                                                            FreeEnvironmentStringsW);
+    for (const wchar_t* entry = ours.get(); entry && *entry; entry += std::wcslen(entry) + 1) {
+        const std::wstring text = entry;
+        const std::string name = ascii_upper(path_to_text(text.substr(0, text.find(L'=', 1))));
+        if (!changes.contains(name)) all += text + L'\0';
+    }
+    return all + L'\0';
+}
+
 /// Hands a child its own three streams only, not those of children that other threads are starting.
 class StartupInfo {
 public:
@@ -124,14 +139,15 @@ Result<Child> Child::start(const Command& command) {
     if (!handles->input || !handles->output || !handles->errors || !handles->job) return last_system_error();
 
     // It starts suspended, so that it is in the job before it can start anything itself.
-    DWORD flags = CREATE_SUSPENDED | CREATE_NO_WINDOW | EXTENDED_STARTUPINFO_PRESENT;
+    DWORD flags =
+        CREATE_SUSPENDED | CREATE_NO_WINDOW | CREATE_UNICODE_ENVIRONMENT | EXTENDED_STARTUPINFO_PRESENT;
     if (command.low_priority) flags |= BELOW_NORMAL_PRIORITY_CLASS;
     StartupInfo startup({handles->input.get(), handles->output.get(), handles->errors.get()});
-    std::wstring line = command_line(command);
+    std::wstring line = command_line(command), environment = environment_with(command.environment);
     const wchar_t* folder = command.working_dir.empty() ? nullptr : command.working_dir.c_str();
     PROCESS_INFORMATION started{};
-    if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, TRUE, flags, nullptr, folder, startup.get(),
-                        &started))
+    if (!CreateProcessW(nullptr, line.data(), nullptr, nullptr, TRUE, flags, environment.data(), folder,
+                        startup.get(), &started))
         return last_system_error();
 
     handles->process.reset(started.hProcess);

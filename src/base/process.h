@@ -5,6 +5,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -18,6 +19,8 @@ struct Command {
     std::filesystem::path program; // a bare name is looked for on the search path
     std::vector<std::string> args;
     std::filesystem::path working_dir; // empty: ours
+    /// Names and values, in place of ours or beside them.
+    std::map<std::string, std::string> environment;
     bool low_priority = false;
     std::optional<std::chrono::milliseconds> time_limit;
     /// Asked some twenty times a second while the child runs; false ends it.

@@ -65,7 +65,7 @@ TEST_CASE("CC names the compiler, and a wrong one is not replaced") {
     const CompilerCommand broken{temp / "broken.exe"};
     REQUIRE(base::write_file(broken.program, "x"));
     CHECK(find_compiler(broken).error().message.starts_with(command_line_text(broken) + " could not be"));
-    CHECK(!is_gcc({puppet_program(), {"echo"}}));
+    CHECK(kind_of({puppet_program(), {"echo"}}) == CompilerKind::other);
 }
 
 TEST_CASE_FIXTURE(Workshop, "files are compiled largest first, and one at a time when memory is short") {
@@ -84,10 +84,11 @@ TEST_CASE_FIXTURE(Workshop, "files are compiled largest first, and one at a time
     REQUIRE(objects);
     CHECK(objects->at(1) == temp / "a.o");
     CHECK(order() == "bdacm");
-    CHECK(log()[0] ==
-          fmt::format("-O2 -ffp-contract=off -fno-math-errno -w -pipe {}--param ggc-min-expand=20 --param "
-                      "ggc-min-heapsize=65536 -I . -c b.c -o b.o",
-                      base::on_windows ? "" : "-fPIC -fvisibility=hidden "));
+    CHECK(
+        log()[0] ==
+        fmt::format("-O2 -g0 -ffp-contract=off -fno-math-errno -w -pipe {}--param ggc-min-expand=20 --param "
+                    "ggc-min-heapsize=65536 -fno-ipa-sra -I . -c b.c -o b.o",
+                    base::on_windows ? "" : "-fPIC -fvisibility=hidden "));
 }
 
 TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being compiled, but a stop does") {

@@ -20,8 +20,8 @@ namespace {
 using base::path_to_text;
 using std::filesystem::path;
 
-/// What a compiler needs in memory for each byte of our C.
-constexpr u64 memory_per_source_byte = 200;
+/// What a compiler needs in memory for each byte of our C, at most.
+constexpr u64 memory_per_source_byte = 360;
 constexpr u64 memory_reserve = u64{1} << 30;
 constexpr unsigned assumed_processors = 4;
 /// Windows starts no program with a command line of 32,767 characters or more.
@@ -29,6 +29,7 @@ constexpr size_t max_object_list_length = 30'000;
 /// When they all fail, on a full disk, the first few tell as much.
 constexpr size_t max_failures_named = 3;
 constexpr std::string_view object_list_name = "objects.txt";
+constexpr char zig_cache[] = "zig-cache";
 
 struct Job {
     /// Relative to the folder, like the object.
@@ -103,15 +104,27 @@ std::string path_argument(const path& file) {
 
 /// The compiler runs in the folder and gets bare names, and no names of temporary files: on Windows many read
 /// a path wrongly when the user's name has letters of another language.
-std::vector<std::string> compile_options(const CompilerCommand& compiler, const KeepRunning& keep_running) {
-    std::vector<std::string> options{"-O2", "-ffp-contract=off", "-fno-math-errno", "-w", "-pipe"};
+std::vector<std::string> compile_options(CompilerKind kind) {
+    std::vector<std::string> options{"-O2", "-g0", "-ffp-contract=off", "-fno-math-errno", "-w", "-pipe"};
     // Hidden functions call each other directly, not through the table of imports.
     if (!base::on_windows) options.insert(options.end(), {"-fPIC", "-fvisibility=hidden"});
-    // Left alone, gcc collects its garbage so late that it needs several times the memory.
-    if (is_gcc(compiler, keep_running))
-        options.insert(options.end(), {"--param", "ggc-min-expand=20", "--param", "ggc-min-heapsize=65536"});
+    // Left alone, gcc collects its garbage so late that it needs several times the memory, and one pass that
+    // brings our code nothing takes as much again.
+    if (kind == CompilerKind::gcc)
+        options.insert(options.end(),
+                       {"--param", "ggc-min-expand=20", "--param", "ggc-min-heapsize=65536", "-fno-ipa-sra"});
+    // A library may be carried to a lesser computer.
+    if (kind == CompilerKind::zig) options.push_back("-mcpu=baseline");
     options.insert(options.end(), {"-I", "."});
     return options;
+}
+
+/// In the folder that goes with the build; otherwise Zig keeps everything that it ever made.
+base::Command in_build_folder(base::Command command, CompilerKind kind, const path& folder) {
+    command.working_dir = folder;
+    if (kind == CompilerKind::zig)
+        command.environment = {{"ZIG_LOCAL_CACHE_DIR", zig_cache}, {"ZIG_GLOBAL_CACHE_DIR", zig_cache}};
+    return command;
 }
 
 std::vector<Job> weigh_jobs(const path& folder, std::span<const std::string> names) {
@@ -227,8 +240,10 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
     const auto inputs = object_arguments(folder, objects);
     TRY(inputs);
 
+    const CompilerKind kind = kind_of(compiler, keep_running);
     std::vector<std::string> args;
-    if (is_gcc(compiler, keep_running)) args.push_back("-static-libgcc");
+    if (kind == CompilerKind::gcc) args.push_back("-static-libgcc");
+    if (kind == CompilerKind::zig) args.push_back("-mcpu=baseline");
     // A program with a title linked in has symbols of the same names, and must not capture the library's.
     if (!base::on_windows) args.push_back("-Wl,-Bsymbolic");
     const bool lies_in_folder = library.parent_path() == folder;
@@ -237,8 +252,7 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
     args.insert(args.end(), inputs->begin(), inputs->end());
     if (!base::on_windows) args.push_back("-lm");
 
-    base::Command command = compiler_invocation(compiler, args);
-    command.working_dir = folder;
+    base::Command command = in_build_folder(compiler_invocation(compiler, args), kind, folder);
     command.keep_running = keep_running;
     const auto run = base::run_process(command);
     append_to_log(folder, printed_by(run));
@@ -273,9 +287,10 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     std::filesystem::remove(folder / build_log_name, ignored);
 
     const std::vector<Job> jobs = weigh_jobs(folder, names);
-    Compilation compilation{compiler_invocation(compiler, compile_options(compiler, keep_running)), progress,
-                            jobs.size(), CompileQueue(jobs, limits.memory)};
-    compilation.command.working_dir = folder;
+    const CompilerKind kind = kind_of(compiler, keep_running);
+    Compilation compilation{
+        in_build_folder(compiler_invocation(compiler, compile_options(kind)), kind, folder), progress,
+        jobs.size(), CompileQueue(jobs, limits.memory)};
     compilation.command.low_priority = limits.low_priority;
     compilation.command.keep_running = keep_running;
     run_workers(compilation, std::min<size_t>(limits.threads, jobs.size()));
@@ -305,7 +320,9 @@ base::Result<void> compile_and_link(const CompilerCommand& compiler, const path&
     const auto objects =
         compile_sources(compiler, folder, jobs, progress, compile_limits(low_priority), keep_running);
     TRY(objects);
-    return link_library(compiler, folder, *objects, library, keep_running);
+    const auto linked = link_library(compiler, folder, *objects, library, keep_running);
+    (void)base::remove_tree(folder / zig_cache);
+    return linked;
 }
 
 } // namespace recompiler

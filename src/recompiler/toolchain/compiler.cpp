@@ -102,9 +102,11 @@ bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_runn
     return answer && answer->succeeded();
 }
 
-bool is_gcc(const CompilerCommand& compiler, const KeepRunning& keep_running) {
+CompilerKind kind_of(const CompilerCommand& compiler, const KeepRunning& keep_running) {
     const auto answer = ask_version(compiler, keep_running);
-    return answer && answer->output.find("Free Software Foundation") != std::string::npos;
+    const std::string version = answer ? answer->output : "";
+    if (version.find("Free Software Foundation") != version.npos) return CompilerKind::gcc;
+    return version.find("ziglang") != version.npos ? CompilerKind::zig : CompilerKind::other;
 }
 
 std::string command_line_text(const CompilerCommand& compiler) {

@@ -41,7 +41,10 @@ std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running =
 std::optional<CompilerCommand> parse_compiler_command(std::string_view text);
 
 bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
-bool is_gcc(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
+
+/// Those that need options of their own.
+enum class CompilerKind : u8 { gcc, zig, other };
+CompilerKind kind_of(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
 
 /// For messages: nothing is quoted.
 std::string command_line_text(const CompilerCommand& compiler);
