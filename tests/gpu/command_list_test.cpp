@@ -119,7 +119,7 @@ TEST_CASE_FIXTURE(Lists, "lists that jump in a circle or claim gigabytes come to
     run(List{}.upload_program(vertex, assemble_shader("End")));
     drawing_circle.write(reg::vertex_count, 60000).write(reg::draw_arrays, 1);
     run(jump_to(drawing_circle, 0, List::list_address, 64));
-    CHECK(log.count("command list jumps more than") == 3);
+    CHECK(log.count("command list reads or draws too much; stopping after") == 1);
     CHECK(gpu.counters.draws < 100);
 
     process_command_list(gpu, view, vram_base + vram_size - 64, 0xFFFFFFFC);

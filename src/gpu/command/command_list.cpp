@@ -88,8 +88,12 @@ void run_command_list(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list) {
         if (!jump) break;
         const u64 words_drawn = words_of_draw * (gpu.counters.draws - before.draws) +
                                 words_of_element * (gpu.counters.vertices - before.vertices);
-        if (jumps > max_jumps || words_read + words_drawn > max_words) {
+        if (jumps > max_jumps) {
             gpu_log.warn("command list jumps more than {} times; stopping", jumps);
+            break;
+        }
+        if (words_read + words_drawn > max_words) {
+            gpu_log.warn("command list reads or draws too much; stopping after {} jumps", jumps);
             break;
         }
         list = *jump;
