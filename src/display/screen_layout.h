@@ -18,6 +18,8 @@ struct ScreenView {
     Filter filter = Filter::smooth;
     bool integer_scale = false;
     bool swap_eyes = false;
+
+    bool operator==(const ScreenView&) const = default;
 };
 
 struct ScreenExtent {

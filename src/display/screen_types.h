@@ -34,12 +34,16 @@ struct OverlayVertex {
     f32 u = 0, v = 0;
     /// RGBA, multiplied by alpha.
     std::array<u8, 4> color{};
+
+    bool operator==(const OverlayVertex&) const = default;
 };
 static_assert(sizeof(OverlayVertex) == 20);
 
 /// In window pixels; the greatest values are just outside.
 struct ClipRect {
     u32 min_x = 0, min_y = 0, max_x = 0, max_y = 0;
+
+    bool operator==(const ClipRect&) const = default;
 };
 
 struct OverlayMesh {
@@ -47,6 +51,8 @@ struct OverlayMesh {
     std::vector<u32> indices;
     u64 texture = 0;
     ClipRect clip;
+
+    bool operator==(const OverlayMesh&) const = default;
 };
 
 /// What the menus paint over the screens. The lists are used in this order.
@@ -56,13 +62,13 @@ struct OverlayFrame {
     std::vector<u64> textures_to_free;
 };
 
-/// The presenter stays usable, unless its device is lost.
+/// The presenter stays usable, unless it is lost itself.
 struct PresentError {
     /// Happens now and then, and mends itself.
     bool swapchain_recreated = false;
     /// The driver was reset, or the GPU or the window's surface taken away: only a presenter that is made
     /// anew can show anything.
-    bool device_lost = false;
+    bool presenter_lost = false;
     std::string text;
 };
 

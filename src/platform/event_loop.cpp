@@ -39,6 +39,9 @@ std::optional<WindowEvent> translated(const SDL_Event& event) {
     case SDL_EVENT_MOUSE_BUTTON_UP: return button_event(event.button);
     case SDL_EVENT_WINDOW_FOCUS_GAINED: return FocusGained{};
     case SDL_EVENT_WINDOW_FOCUS_LOST: return FocusLost{};
+    case SDL_EVENT_WINDOW_EXPOSED:
+    case SDL_EVENT_WINDOW_SHOWN:
+    case SDL_EVENT_WINDOW_RESTORED: return Exposed{};
     case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
     case SDL_EVENT_QUIT: return CloseRequested{};
     default: return std::nullopt;

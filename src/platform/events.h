@@ -51,10 +51,13 @@ struct MouseButtonEvent {
 struct FocusGained {};
 struct FocusLost {};
 
+/// What the window showed may be gone: it was covered, hidden or minimised.
+struct Exposed {};
+
 /// By the close button, the desktop or a signal.
 struct CloseRequested {};
 
 using WindowEvent = std::variant<KeyEvent, TextTyped, CursorMoved, CursorLeft, WheelTurned, MouseButtonEvent,
-                                 FocusGained, FocusLost, CloseRequested>;
+                                 FocusGained, FocusLost, Exposed, CloseRequested>;
 
 } // namespace platform

@@ -91,6 +91,10 @@ std::optional<Monitor> Window::monitor() const {
     return monitor_of(SDL_GetDisplayForWindow(handle.get()));
 }
 
+bool Window::is_in_sight() const {
+    return (SDL_GetWindowFlags(handle.get()) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_OCCLUDED)) == 0;
+}
+
 bool Window::is_maximized() const {
     return (SDL_GetWindowFlags(handle.get()) & SDL_WINDOW_MAXIMIZED) != 0;
 }

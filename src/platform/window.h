@@ -65,6 +65,8 @@ public:
     f32 scale_factor() const;
     std::optional<Monitor> monitor() const;
 
+    /// Not while it is minimised, or the desktop says that nothing of it can be seen.
+    bool is_in_sight() const;
     bool is_maximized() const;
     bool is_fullscreen() const;
     /// Borderless on the monitor that it is on, whose video mode stays.

@@ -152,7 +152,7 @@ TEST_CASE_FIXTURE(VulkanWindow,
         fail_once(entry, result);
         const auto presented = presenter->present(window.inner_size(), {}, {}, {});
         REQUIRE(!presented);
-        CHECK(presented.error().device_lost);
+        CHECK(presented.error().presenter_lost);
         return presenter->renew_surface(window).ok();
     };
     const auto goes_on = [&] {

@@ -70,6 +70,7 @@ void queue_event(Context& context, const platform::WindowEvent& event) {
                    [&](platform::WheelTurned wheel) { io.AddMouseWheelEvent(-wheel.right, wheel.up); },
                    [&](platform::FocusGained) { io.AddFocusEvent(true); },
                    [&](platform::FocusLost) { io.AddFocusEvent(false); },
+                   [](platform::Exposed) {},
                    [](platform::CloseRequested) {},
                },
                event);

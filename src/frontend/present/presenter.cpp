@@ -96,7 +96,7 @@ base::Result<void, display::PresentError> present_frame(Presenter& presenter, co
     if (auto* const vulkan = std::get_if<display::VulkanPresenter>(&presenter.backend))
         return vulkan->present(presenter.window.inner_size(), view, images, overlay);
     if (const auto* const lost = std::get_if<LostBackend>(&presenter.backend))
-        return display::PresentError{.device_lost = true, .text = lost->reason};
+        return display::PresentError{.presenter_lost = true, .text = lost->reason};
     auto* const gl = std::get_if<GlBackend>(&presenter.backend);
     if (!gl) return {};
     const auto [width, height] = presenter.window.inner_size();

@@ -30,12 +30,12 @@ struct Presenter {
 base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
                                          display::BackendKind kind);
 
-/// After a `device_lost`, the least that may help: a new surface for the window, on which the device and all
-/// that lies there goes on.
+/// After a `presenter_lost`, the least that may help: a new surface for the window, on which the device and
+/// all that lies there goes on.
 base::Result<void> renew_surface(Presenter& presenter);
 
 /// Gives a Vulkan presenter's window a new device, which has none of the old one's images and textures. Where
-/// none can be had yet, the next frame fails as a `device_lost` again.
+/// none can be had yet, the next frame fails as a `presenter_lost` again.
 void restart_vulkan(Presenter& presenter);
 
 /// Opens another window, which takes the place of the one that Vulkan fails to show anything in.

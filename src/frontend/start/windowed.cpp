@@ -85,6 +85,7 @@ void on_window_event(App& app, const platform::WindowEvent& event) {
                    [&](platform::CursorMoved position) { on_cursor_moved(app, position); },
                    [&](platform::MouseButtonEvent button) { on_mouse_button(app, button); },
                    [&](platform::FocusLost) { take_input_away(app); },
+                   [&](platform::Exposed) { app.window.shown.reset(); },
                    [&](platform::CloseRequested) { app.window.ending.emplace(); },
                    [](const auto& /*only for the menus*/) {},
                },

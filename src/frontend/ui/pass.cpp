@@ -70,6 +70,28 @@ void restart_presenter(App& app) {
     restart_vulkan(presenter);
 }
 
+/// Whether the window would show something else than it does. A picture that comes back from the GPU arrives
+/// a few frames late, so the last one is drawn some times more.
+bool changes_picture(WindowState& window, ShownPicture next) {
+    constexpr u32 enough_repeats = 4;
+    const bool changes = window.shown != next;
+    window.repeated_draws = changes ? 0 : window.repeated_draws + 1;
+    if (changes) window.shown = std::move(next);
+    return window.repeated_draws <= enough_repeats;
+}
+
+ShownPicture picture_of(const App& app, const display::OverlayFrame& overlay) {
+    ShownPicture picture{
+        .size = app.window.presenter->window.inner_size(), .view = screen_view(app), .menus = overlay.meshes};
+    if (app.game) {
+        const core::System& system = *app.game->system;
+        picture.console = &system;
+        picture.cycle = elapsed_cycles(system);
+        picture.inbetween = shows_inbetween(system);
+    }
+    return picture;
+}
+
 } // namespace
 
 display::ScreenImages screens_to_present(App& app) {
@@ -103,17 +125,27 @@ bool fails_for_good(WindowState& window, const base::Result<void, display::Prese
     return ++window.failures >= least && now - *window.failing_since >= patience;
 }
 
-void ui_pass(App& app) {
-    if (!app.window.presenter) return;
+bool ui_pass(App& app) {
+    if (!app.window.presenter) return true;
     Presenter& presenter = *app.window.presenter;
+    if (!presenter.window.is_in_sight()) {
+        app.window.shown.reset();
+        return false;
+    }
     const display::OverlayFrame overlay = handle_ui_commands(app, presenter.window);
+    const bool changes_textures = !overlay.texture_updates.empty() || !overlay.textures_to_free.empty();
+    const bool changes = changes_picture(app.window, picture_of(app, overlay));
+    if (!changes && !changes_textures && !app.hook_display.frame_shown) return false;
+
     const auto result = present_frame(presenter, screen_view(app), screens_to_present(app), overlay);
+    if (!result) app.window.shown.reset();
     if (fails_for_good(app.window, result, app.clock.now())) {
         leave_device(app);
         present_with_opengl(app, result.error().text);
-    } else if (!result && result.error().device_lost) {
+    } else if (!result && result.error().presenter_lost) {
         restart_presenter(app);
     }
+    return true;
 }
 
 } // namespace frontend

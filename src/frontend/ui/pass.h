@@ -12,7 +12,7 @@ struct WindowState;
 
 /// Does nothing without a window. One that lost its surface gets a new one; one whose GPU is lost gets a new
 /// device, and the title goes on in software. Where Vulkan shows nothing any more, OpenGL does.
-void ui_pass(App& app);
+bool ui_pass(App& app);
 
 /// The console's screens, or the hooks' pictures, which are only lent; no pixels while no game runs.
 display::ScreenImages screens_to_present(App& app);

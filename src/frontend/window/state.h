@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/console.h"
 #include "frontend/command_line.h"
 #include "frontend/gui/gui.h"
 #include "frontend/host_clock.h"
@@ -20,12 +21,30 @@ struct SizedFor {
     bool operator==(const SizedFor&) const = default;
 };
 
+/// All that the window's picture is made of. While it stays the same, nothing is drawn.
+struct ShownPicture {
+    platform::PixelSize size;
+    display::ScreenView view;
+    std::vector<display::OverlayMesh> menus;
+    /// Where the title's screens come from: its console, the cycle, and whether they stand between two
+    /// frames.
+    const core::System* console = nullptr;
+    u64 cycle = 0;
+    bool inbetween = false;
+
+    bool operator==(const ShownPicture&) const = default;
+};
+
 struct WindowState {
     /// Neither is there in a headless run. The presenter goes first.
     std::optional<platform::EventLoop> event_loop;
     std::optional<Presenter> presenter;
     /// There is one with the presenter.
     std::optional<gui::Gui> gui;
+    /// Nothing when the window has to be drawn whatever it showed.
+    std::optional<ShownPicture> shown;
+    /// How often in a row it was drawn although nothing had changed.
+    u32 repeated_draws = 0;
     /// Since when every presentation has failed, and how many.
     std::optional<Instant> failing_since;
     u32 failures = 0;

@@ -229,7 +229,7 @@ base::Result<void, PresentError> VulkanPresenter::present(platform::PixelSize wi
     const auto outcome = objects->present(window_size, images, {view, overlay.meshes});
     if (!outcome) {
         objects->gpu_lost |= tells_of(outcome.error(), VK_ERROR_DEVICE_LOST);
-        return PresentError{.device_lost =
+        return PresentError{.presenter_lost =
                                 objects->gpu_lost || tells_of(outcome.error(), VK_ERROR_SURFACE_LOST_KHR),
                             .text = outcome.error().message};
     }

@@ -31,8 +31,8 @@ public:
     base::Result<void, PresentError> present(platform::PixelSize window_size, const ScreenView& view,
                                              const ScreenImages& images, const OverlayFrame& overlay);
 
-    /// After a `device_lost`: gives the window a new surface when that is all it lacks, as after sleep. What
-    /// lies on the GPU stays. A failure means that only a new presenter can show anything.
+    /// After a `presenter_lost`: gives the window a new surface when that is all it lacks, as after sleep.
+    /// What lies on the GPU stays. A failure means that only a new presenter can show anything.
     base::Result<void> renew_surface(const platform::Window& window);
 
     /// The last pictures are not shown again.
