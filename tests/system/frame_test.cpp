@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 
 #include "frontend/attention.h"
+#include "frontend/start/windowed.h"
 #include "frontend/ui/pass.h"
 #include "recompiler/abi/contract.h"
 #include "support/playing.h"
@@ -43,11 +44,55 @@ TEST_CASE_FIXTURE(Playing, "frames keep the console's pace, and a little latenes
     CHECK(sleeps.back() == 10 * period + 250ms);
 }
 
-TEST_CASE("a presenter that waits for the display gives way to a late title, four times in a row") {
-    Pacing pacing;
-    std::string shown;
-    for (int frame = 0; frame < 11; ++frame) shown += skips_presentation(pacing, {}, frame != 7) ? '.' : '#';
-    CHECK(shown == "....#..#...");
+TEST_CASE(
+    "a presenter gives way to a late title as far as it would hold it up, four times in a row at most") {
+    const auto shown_when_it_takes = [](Duration time) {
+        Pacing pacing{.showing_took = time};
+        std::string shown;
+        for (int frame = 0; frame < 11; ++frame)
+            shown += skips_presentation(pacing, {}, frame != 7) ? '.' : '#';
+        return shown;
+    };
+    CHECK(shown_when_it_takes(10ms) == "....#..#...");
+    CHECK(shown_when_it_takes(2ms) == ".#.#.#.#.#.");
+    CHECK(shown_when_it_takes(500us) == "###########");
+}
+
+TEST_CASE("pictures are seen for one refresh each, although frames cost 3 and 12 ms in turn") {
+    struct Seen {
+        u32 lost = 0, doubled = 0;
+        Duration longest_hold{};
+    };
+    const auto watch = [](std::initializer_list<Duration> costs) {
+        constexpr Duration refresh{16'666'667};
+        constexpr int frames = 3600;
+        Pacing pacing;
+        Instant now{}, next_refresh{};
+        Seen seen;
+        int last_seen = 0;
+        for (int frame = 0; frame < frames; ++frame) {
+            const Instant ready = now += costs.begin()[frame % costs.size()];
+            CHECK_FALSE(schedule_next_frame(pacing, now));
+            now = std::max(now, time_to_show(pacing, now));
+            seen.longest_hold = std::max<Duration>(seen.longest_hold, now - ready);
+            for (; next_refresh < now; next_refresh += refresh) {
+                seen.doubled += frame - 1 == last_seen;
+                seen.lost += std::max(frame - 2 - last_seen, 0);
+                last_seen = frame - 1;
+            }
+            note_presentation(pacing, now, now + 500us);
+            now = std::max<Instant>(now + 500us, pacing.frame_clock);
+        }
+        return seen;
+    };
+    // The two rates alone cost one picture every six seconds.
+    const Seen uneven = watch({3ms, 12ms}), even = watch({5ms});
+    CHECK(uneven.lost <= 3600 / 50);
+    CHECK(uneven.doubled <= 3600 / 50 + 12);
+    CHECK(uneven.longest_hold < 9ms);
+    CHECK(even.lost == 0);
+    CHECK(even.doubled <= 12);
+    CHECK(even.longest_hold == 0ms);
 }
 
 TEST_CASE("behind a slow presenter, fast-forward is no slower than play") {
@@ -63,6 +108,27 @@ TEST_CASE("behind a slow presenter, fast-forward is no slower than play") {
         return now;
     };
     CHECK(time_of_100_frames(true) <= time_of_100_frames(false) + 30ms);
+}
+
+TEST_CASE_FIXTURE(Playing, "the window is drawn only while something changes") {
+    open_window({400, 480});
+    boot("marks");
+    const auto drawn_in = [&](u32 frames) {
+        app.pacing.shown_frames = 0;
+        // Below the half second in which the count starts again.
+        run_frames(frames);
+        return app.pacing.shown_frames;
+    };
+    app.pacing.shown_since = now;
+    CHECK(drawn_in(20) == 20);
+    app.pacing.paused = true;
+    run_frames(60);
+    app.pacing.shown_since = now;
+    CHECK(drawn_in(20) == 0);
+    on_window_event(app, platform::Exposed{});
+    CHECK(drawn_in(1) == 1);
+    app.ui.message = "Something to see.";
+    CHECK(drawn_in(1) == 1);
 }
 
 TEST_CASE_FIXTURE(Playing, "the frame rate does not count a pause") {

@@ -89,20 +89,22 @@ void advance_title(App& app) {
 
 void present_once(App& app) {
     const Instant start = app.clock.now();
-    ui_pass(app);
-    note_presentation(app.pacing, start, app.clock.now());
+    if (ui_pass(app)) note_presentation(app.pacing, start, app.clock.now());
 }
 
 void present(App& app, bool runs, bool late) {
     const bool blocking = app.window.presenter && is_blocking(*app.window.presenter);
     const bool slow = app.window.presenter && holds_up_title(*app.window.presenter);
     if (skips_presentation(app.pacing, app.clock.now(), runs && late && slow)) return;
+    const bool has_time = runs && app.game && !app.pacing.turbo_active && !blocking && !late;
+    const Instant ready_at = app.clock.now();
+    const Instant shown_at = has_time ? std::max(time_to_show(app.pacing, ready_at), ready_at) : ready_at;
+    if (shown_at > ready_at) app.clock.sleep_until(shown_at);
     present_once(app);
 
     // That was the picture in between; the title's own follows half a frame later.
-    const bool has_time = runs && !app.pacing.turbo_active && !blocking && !late;
     if (!has_time || !app.game || !doubles_frame_rate(*app.game->system)) return;
-    wait_for_half_frame(app.pacing, app.clock);
+    wait_for_half_frame(app.pacing, app.clock, shown_at);
     end_inbetween(*app.game->system);
     present_once(app);
 }

@@ -33,8 +33,11 @@ bool schedule_next_frame(Pacing& pacing, Instant now) {
 
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
     constexpr u32 max_in_a_row = 4;
+    // What a late title can spare in each frame.
+    constexpr Duration spared = 1ms;
+    const bool is_dear = pacing.showing_took > spared * (pacing.skipped_presents + 1);
     const bool skip = (pacing.turbo_active && now < pacing.next_present_at) ||
-                      (would_hold_up_title && pacing.skipped_presents < max_in_a_row);
+                      (would_hold_up_title && is_dear && pacing.skipped_presents < max_in_a_row);
     pacing.skipped_presents = skip ? pacing.skipped_presents + 1 : 0;
     return skip;
 }
@@ -42,11 +45,26 @@ bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
 void note_presentation(Pacing& pacing, Instant start, Instant end) {
     pacing.next_present_at = std::max<Instant>(pacing.next_present_at + frame_period, end - frame_period);
     pacing.present_time.add(start, end);
+    pacing.showing_took = elapsed(start, end);
     ++pacing.shown_frames;
 }
 
-void wait_for_half_frame(const Pacing& pacing, const HostClock& clock) {
-    const Instant target = pacing.frame_clock - frame_period / 2, awake = target - 2ms;
+Instant time_to_show(Pacing& pacing, Instant now) {
+    PictureTimes& pictures = pacing.pictures;
+    if (now - pictures.since >= 1s) {
+        // After a pause, both are of the past.
+        pictures.longest_before = now - pictures.since < 2s ? pictures.longest : Duration{};
+        pictures.longest = {};
+        pictures.since = now;
+    }
+    const Instant start = pacing.frame_clock - frame_period;
+    pictures.longest = std::max(pictures.longest, elapsed(start, now));
+    const Instant steady = start + std::max(pictures.longest, pictures.longest_before);
+    return std::min({steady, now + frame_period / 2, pacing.frame_clock - pacing.showing_took});
+}
+
+void wait_for_half_frame(const Pacing& pacing, const HostClock& clock, Instant first) {
+    const Instant target = std::min(first + frame_period / 2, pacing.frame_clock), awake = target - 2ms;
     if (clock.now() < awake) clock.sleep_until(awake);
     clock.spin_until(target);
 }

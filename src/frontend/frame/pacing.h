@@ -20,6 +20,12 @@ struct TimeTally {
     void add(Instant start, Instant end);
 };
 
+/// How long after a frame's start its picture was ready, at most, in this second and in the one before.
+struct PictureTimes {
+    Duration longest{}, longest_before{};
+    Instant since;
+};
+
 struct Pacing {
     /// When the next frame is due. Whatever takes long sets it to now, so that the time is not caught up.
     Instant frame_clock;
@@ -31,6 +37,9 @@ struct Pacing {
     /// In a row.
     u32 skipped_presents = 0;
     TimeTally emulation_time, present_time;
+    /// What the last presentation took.
+    Duration showing_took{};
+    PictureTimes pictures;
 
     bool paused = false;
     /// This frame runs fast-forward.
@@ -44,13 +53,18 @@ void limit_lag(Pacing& pacing, Instant now);
 bool schedule_next_frame(Pacing& pacing, Instant now);
 
 /// Fast-forward presents about once a period. A few presentations in a row may give way to a title that is
-/// late, also then: or a slow presenter would make fast-forward slower than play.
+/// late, also then, or a slow presenter would make fast-forward slower than play; but no more than they cost.
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title);
 
 void note_presentation(Pacing& pacing, Instant start, Instant end);
 
-/// Until half a period before the next frame, as exactly as can be.
-void wait_for_half_frame(const Pacing& pacing, const HostClock& clock);
+/// A title's frames do not all cost the same. Gives the time at which the last second's pictures were all
+/// ready, so that they come at even distances; half a period from now at most, and before the next frame. For
+/// a frame that is not late.
+Instant time_to_show(Pacing& pacing, Instant now);
+
+/// Until half a period after the `first` picture, as exactly as can be, or until the next frame.
+void wait_for_half_frame(const Pacing& pacing, const HostClock& clock, Instant first);
 
 /// Once `frames` has counted for half a second: how many that is a second. The count then starts again.
 std::optional<f32> take_rate(u32& frames, Instant& since, Instant now);
