@@ -106,7 +106,7 @@ TEST_CASE_FIXTURE(Speaker, "the device waits for enough sound, and fades out whe
     push_sine(1100);
     CHECK(play(1) == std::vector<f32>{0, 0});
     push_sine(600);
-    play(500);
+    play(1500);
     const auto surround = play(1, 6), mono = play(1, 1);
     CHECK(surround[1] == doctest::Approx(1.0 / 64));
     CHECK(std::ranges::count(surround, 0) == 4);
@@ -125,6 +125,13 @@ TEST_CASE_FIXTURE(Speaker, "the device waits for enough sound, and fades out whe
     push_sine(2000);
     play(1);
     CHECK_FALSE(queue().waiting);
+
+    // Sound that comes back in the middle of a wave rises from nothing, too.
+    const auto back = play(400);
+    f32 largest_step = std::abs(back[0]);
+    for (size_t i = 2; i < back.size(); i += 2)
+        largest_step = std::max(largest_step, std::abs(back[i] - back[i - 2]));
+    CHECK(largest_step < 0.02f);
 
     push_sine(20000);
     CHECK(queue().size() == 4096);

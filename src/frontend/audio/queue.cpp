@@ -13,23 +13,31 @@ f64 speed_correction(size_t queued) {
     return 1 + most * std::clamp((static_cast<f64>(queued) - level) / level, -1.0, 1.0);
 }
 
+StereoFrame between(StereoFrame from, StereoFrame to, f32 part) {
+    return {from.left + (to.left - from.left) * part, from.right + (to.right - from.right) * part};
+}
+
 /// `step` is how many queued frames one of the device's takes.
 StereoFrame audio_ring_read(AudioQueue& queue, f64 step) {
     if (!queue.waiting && queue.size() < 2) {
         queue.waiting = true;
         ++queue.underruns;
     }
+    constexpr f32 fade = 0.995f;
     if (queue.waiting) {
-        constexpr f32 fade = 0.995f;
         if (queue.size() < queue.refill_level)
             return queue.last = {queue.last.left * fade, queue.last.right * fade};
         queue.waiting = false;
         queue.refill_level = AudioQueue::low_level;
+        queue.before = queue.last;
+        queue.part_before = 1;
     }
 
     const StereoFrame from = queue.frames[queue.played], to = queue.frames[queue.played + 1];
     const f32 part = static_cast<f32>(queue.phase);
-    queue.last = {from.left + (to.left - from.left) * part, from.right + (to.right - from.right) * part};
+    queue.last = between(between(from, to, part), queue.before, queue.part_before);
+    constexpr f32 inaudible = 0.001f;
+    queue.part_before = queue.part_before > inaudible ? queue.part_before * fade : 0;
     queue.phase += step * speed_correction(queue.size());
     for (; queue.phase >= 1 && queue.size() > 1; queue.phase -= 1) ++queue.played;
     return queue.last;

@@ -22,6 +22,9 @@ struct AudioQueue {
     f64 phase = 0;
     /// What the device got last.
     StereoFrame last;
+    /// Sound that comes back rises from what was heard before, which has this part in it.
+    StereoFrame before;
+    f32 part_before = 0;
     /// How often it ran dry.
     u64 underruns = 0;
     /// The sound fades away, and stays away until `refill_level` frames are queued.
