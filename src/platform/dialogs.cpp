@@ -1,6 +1,12 @@
 #include "platform/dialogs.h"
 
+#ifndef _WIN32
+#include <csignal>
+#include <unistd.h>
+#endif
+
 #include "base/environment.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "platform/sdl.h"
@@ -61,6 +67,20 @@ base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& req
     };
     if (base::on_windows || !ask_beside(show)) show();
     return answers;
+}
+
+void close_pickers() {
+#ifndef _WIN32
+    // SDL has no call for it. Where the desktop has no portal, it starts zenity.
+    std::error_code ignored;
+    for (const auto& process : std::filesystem::directory_iterator("/proc", ignored)) {
+        const auto status = base::open_file(process.path() / "stat", "r");
+        int id = 0, parent = 0;
+        if (status && std::fscanf(status->get(), "%d (zenity) %*c %d", &id, &parent) == 2 &&
+            parent == getpid())
+            kill(id, SIGTERM);
+    }
+#endif
 }
 
 } // namespace platform

@@ -3,6 +3,7 @@
 import os
 import subprocess
 from array import array
+from pathlib import Path
 
 from morvek_case import TITLES
 from window_case import WindowCase
@@ -149,6 +150,23 @@ class WindowTest(WindowCase):
         self.tool("xdotool", "key", "ctrl+a", "ctrl+x", "eacute", "ctrl+v", "q", "Return")
         self.expect("8 letters: <00E9>Nobodyq")
         self.quit()
+
+    def test_an_open_picker_ends_with_the_program(self):
+        picker = '#!/bin/sh\n[ "$1" = --version ] && exit\necho $$ >asked\nwhile /bin/sleep 1; do :; done\n'
+        self.put("bin/zenity", picker.encode()).chmod(0o755)
+        asked = self.put("asked", b"")
+        self.start_display()
+        self.start("--mute", "--renderer", "gl", PATH=str(self.folder / "bin"))
+        self.find_window("Morvek")
+        self.click_accent()
+        self.eventually(lambda: asked.read_text() != "", True)
+        self.quit()
+
+        def runs() -> bool:
+            status = Path(f"/proc/{asked.read_text().strip()}/stat")
+            return status.exists() and " Z " not in status.read_text()
+
+        self.eventually(runs, False)
 
     def test_without_a_picker_on_the_desktop_a_message_says_so(self):
         self.start_display()
