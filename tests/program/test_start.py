@@ -99,6 +99,8 @@ class CommandLine(MorvekCase):
         self.put("file", b"")
         self.assertRegex(self.morvek(*NO_FRAME, "--data", "file/data").stderr,
                          r"ERROR morvek\] could not make the data folder file/data, Not a directory\n")
+        self.assertRegex(self.morvek(*NO_FRAME, "--data", "/proc/self").stderr,
+                         r"ERROR morvek\] could not write into the data folder /proc/self, No such file or directory\n")
 
 
 class SettingsFile(MorvekCase):

@@ -5,6 +5,7 @@
 #include "base/paths.h"
 #include "base/system_error.h"
 #include "base/text.h"
+#include "frontend/settings/store.h"
 
 namespace frontend {
 
@@ -37,6 +38,13 @@ base::Result<void> copy_whole(const files::path& source, const files::path& targ
     return base::rename_file(temporary, target);
 }
 
+/// A folder that is there can still be closed: one start as root leaves it to root.
+base::Result<void> try_to_write_in(const files::path& folder) {
+    const files::path trial = folder / ".trial";
+    TRY(base::write_file(trial, ""));
+    return base::remove_tree(trial);
+}
+
 } // namespace
 
 std::optional<files::path> choose_data_dir(const CommandLine& args) {
@@ -44,11 +52,33 @@ std::optional<files::path> choose_data_dir(const CommandLine& args) {
 }
 
 std::optional<std::string> make_data_dir(const files::path& data_dir) {
-    const auto made = base::create_folders(data_dir);
-    if (made) return std::nullopt;
-    const std::string name = base::lossy_utf8(base::path_to_text(data_dir));
-    logger.error("could not make the data folder {}, {}", name, made.error());
-    return fmt::format("Games can't save anything, as the folder {} can't be made: {}", name, made.error());
+    if (const auto made = base::create_folders(data_dir); !made) {
+        const std::string name = base::lossy_utf8(base::path_to_text(data_dir));
+        logger.error("could not make the data folder {}, {}", name, made.error());
+        return fmt::format("Games can't save anything, as the folder {} can't be made: {}", name,
+                           made.error());
+    }
+    for (const files::path& folder : {data_dir, data_dir / "user"}) {
+        if (!base::is_folder(folder)) continue;
+        const auto written = try_to_write_in(folder);
+        if (written) continue;
+        const std::string name = base::lossy_utf8(base::path_to_text(folder));
+        logger.error("could not write into the data folder {}, {}", name, written.error());
+        return fmt::format("Games can't save anything, as the folder {} can't be written to: {}", name,
+                           written.error());
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string> check_settings_file() {
+    const auto path = settings_path();
+    if (!path || !base::is_file(*path)) return std::nullopt;
+    const auto opened = base::open_file(*path, "r+b");
+    if (opened) return std::nullopt;
+    const std::string name = base::lossy_utf8(base::path_to_text(*path));
+    logger.error("could not write to the settings {}, {}", name, opened.error());
+    return fmt::format("No change of the settings will be kept, as {} can't be written to: {}", name,
+                       opened.error());
 }
 
 void migrate_user_folder(const files::path& data_dir) {

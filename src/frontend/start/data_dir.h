@@ -9,8 +9,10 @@ namespace frontend {
 /// `--data` as it was given, else the user's data folder, if the system has one.
 std::optional<std::filesystem::path> choose_data_dir(const CommandLine& args);
 
-/// Logs a failure, and gives what the window tells of it.
+/// These two log a failure, and give what the window tells of it. A folder or file that is there but cannot
+/// be written to is one.
 std::optional<std::string> make_data_dir(const std::filesystem::path& data_dir);
+std::optional<std::string> check_settings_file();
 
 /// Older versions kept the saves in "user" in the working directory. While the data directory has no "user"
 /// of its own, this copies that one in, whole or not at all, and logs how it went. The old saves are never

@@ -53,6 +53,7 @@ void close_window(App& app) {
 /// a share that hangs: nobody waits for that.
 void end_within_a_second(App& app, ExitCode code) {
     if (app.args.headless) return;
+    platform::close_pickers();
     std::promise<void> closed;
     auto impatient =
         base::start_thread("ending", [code, window = closed.get_future().share()](std::stop_token) {
@@ -79,6 +80,7 @@ App start_up(CommandLine args) {
         base::journal().open_file(*app.data_dir);
         migrate_user_folder(*app.data_dir);
     }
+    if (const auto closed = check_settings_file()) app.ui.add_message(*closed);
     app.chat.identity = choose_chat_identity(app.settings.nickname, base::program_file().value_or(""));
     return app;
 }
