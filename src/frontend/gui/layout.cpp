@@ -108,16 +108,26 @@ void scroll_area(std::string_view name, f32 max_height, const Content& content) 
     ImGui::EndChild();
 }
 
+/// The keyboard brings only the control that it reaches into view. `top` is on the screen.
+void show_whole_row(f32 top) {
+    ImGuiWindow* const window = GImGui->CurrentWindow;
+    if (GImGui->NavJustMovedToId == 0 || GImGui->NavWindow != window) return;
+    const f32 reached = ImGui::WindowRectRelToAbs(window, window->NavRectRel[0]).GetCenter().y;
+    const ImRect row(window->ClipRect.Min.x, top, window->ClipRect.Max.x, ImGui::GetCursorScreenPos().y);
+    if (reached >= row.Min.y && reached < row.Max.y) ImGui::ScrollToBringRectIntoView(window, row);
+}
+
 void long_list(std::string_view name, size_t count, const std::function<void(size_t)>& row) {
     RowHeights& heights = current().lists[ImGui::GetID(name.data(), name.data() + name.size())];
     if (heights.width != room() || heights.of_row.size() != count)
         heights = {room(), std::vector<f32>(count)};
 
     const auto show = [&](size_t index) {
-        const f32 top = ImGui::GetCursorPosY();
+        const f32 top = ImGui::GetCursorScreenPos().y;
         const Identity identity(index);
         row(index);
-        heights.of_row[index] = ImGui::GetCursorPosY() - top;
+        heights.of_row[index] = ImGui::GetCursorScreenPos().y - top;
+        show_whole_row(top);
     };
     if (count == 0) return;
     // The first row is always shown: those not yet seen are taken to be as high.

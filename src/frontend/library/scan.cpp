@@ -149,7 +149,9 @@ ScanResult library_scan(const Path& folder, const std::optional<Path>& data_dir,
     ScanResult result;
     std::vector<ExtraTitle> extras;
     std::vector<Refused> encrypted;
-    for (const Path& path : base::list_folder(folder).value_or({})) {
+    const auto paths = base::list_folder(folder);
+    if (!paths) return {.problem = paths.error().message};
+    for (const Path& path : *paths) {
         if (stop.stop_requested()) return {};
         if (!is_candidate(path)) continue;
         std::visit(overloaded{

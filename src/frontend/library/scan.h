@@ -8,7 +8,7 @@
 
 namespace frontend {
 
-/// Sub-folders are not entered, and a folder that cannot be listed is an empty one. No file ends the scan,
+/// Sub-folders are not entered, and a folder that cannot be listed has a `problem`. No file ends the scan,
 /// whatever it holds. `data_dir` is where mods are looked for.
 ScanResult library_scan(const std::filesystem::path& folder,
                         const std::optional<std::filesystem::path>& data_dir, std::stop_token stop = {});

@@ -71,6 +71,7 @@ void take_scan_result(App& app) {
     if (!result) return;
     app.library.entries = std::move(result->entries);
     app.library.download_play_programs = std::move(result->download_play_programs);
+    app.library.problem = std::move(result->problem);
     start_stale_check(app);
 }
 

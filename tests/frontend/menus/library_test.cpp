@@ -90,7 +90,29 @@ TEST_CASE_FIXTURE(Clicking, "from the first start to a running game and back, wi
 
     REQUIRE(base::remove_tree(folder / "games"));
     click("Refresh");
+    wait_until([&] { return app.library.problem.has_value(); });
+    CHECK(shows("This folder can't be read: " + app.library.problem.value()));
+    REQUIRE(base::create_folders(folder / "games"));
+    click("Refresh");
     wait_until([&] { return shows("No .3ds, .cci, .cxi or .cia files in that folder."); });
+}
+
+TEST_CASE_FIXTURE(Clicking, "the keyboard brings the whole row that it reaches into view") {
+    fill_library(app);
+    for (u32 number = 10; number < 30; ++number)
+        app.library.entries.push_back(made_up_game(number, fmt::format("Game {}", number)));
+    stage();
+    for (int presses = 0; presses < 27; ++presses) press(Key::ArrowDown);
+    // As far as the view reaches; from there on, each row comes in at the top.
+    for (int presses = 0; presses < 16; ++presses) press(Key::ArrowUp);
+    for (int presses = 0; presses < 6; ++presses) {
+        press(Key::ArrowUp);
+        size_t cut_off = 0;
+        for (const gui::Element& element : app.window.gui->elements())
+            cut_off += element.window == "Library" && element.box.y < element.view.y &&
+                       element.box.y + element.box.height > element.view.y;
+        CHECK(cut_off == 0);
+    }
 }
 
 TEST_CASE_FIXTURE(Clicking, "frames go on while a scan is pending, and it hides the old list") {

@@ -95,6 +95,8 @@ void central_area(UiFrame& frame) {
             ask_for_folder(frame);
         else if (library.scan.pending())
             show_scanning();
+        else if (library.problem)
+            gui::centered_text(fmt::format("This folder can't be read: {}", *library.problem));
         else
             gui::centered_text("No .3ds, .cci, .cxi or .cia files in that folder.");
     };
