@@ -148,8 +148,9 @@ void window(const WindowLook& look, const Content& content) {
 bool shown_for(f32 seconds) {
     const auto now = static_cast<f32>(ImGui::GetTime());
     f32& since = *ImGui::GetStateStorage()->GetFloatRef(ImGui::GetID("since"), now);
-    if (ImGui::IsWindowAppearing()) since = now;
-    return now - since >= seconds;
+    const bool lasted = now - since >= seconds && !ImGui::IsWindowAppearing();
+    if (ImGui::IsWindowAppearing() || ImGui::IsKeyPressed(ImGuiKey_Enter)) since = now;
+    return lasted;
 }
 
 void bring_to_front(std::string_view name) {

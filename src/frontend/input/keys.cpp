@@ -65,9 +65,15 @@ bool taken_by_chat(App& app, KeyEvent event) {
     return true;
 }
 
+/// What lies on top closes first.
 bool taken_by_menu(App& app, KeyEvent event) {
     if (event.key != Key::Escape || !app.game) return false;
-    if (!event.repeat) set_menu_open(app, !app.ui.menu_open);
+    if (event.repeat) return true;
+    UiState& ui = app.ui;
+    if (ui.game_settings_for)
+        ui.game_settings_for.reset();
+    else if (!std::exchange(ui.settings_open, false))
+        set_menu_open(app, !ui.menu_open);
     return true;
 }
 

@@ -67,6 +67,7 @@ TEST_CASE_FIXTURE(InGame, "every button of the menu has its effect") {
            app.settings.camera_picture == folder / "code.png"));
 
     const ScopedVariable home("HOME", "/home/ada"), profile("USERPROFILE", "/home/ada");
+    base::journal().add(0, base::LogLevel::info, "test", "keyboard: \"" + std::string(1 << 20, '\\'));
     for (const char* line :
          {"Bob joined the room from 203.0.113.7:53878", "saved to /home/ada/states/1.state",
           "keyboard: closed with \"a \\\"secret\" on button 1", "```"})
@@ -94,6 +95,29 @@ TEST_CASE_FIXTURE(InGame, "every button of the menu has its effect") {
     in_menu("Back to the library");
     CHECK((!app.game && shows("Refresh")));
     CHECK(untouched("Paused") == "");
+}
+
+TEST_CASE_FIXTURE(InGame, "Escape closes what lies on top, until the game goes on") {
+    for (const char* button : {"Settings", "Settings for this game"}) {
+        press(Key::Escape);
+        click({button, "Paused"});
+        press(Key::Escape);
+        CHECK((app.ui.menu_open && !app.ui.settings_open && !app.ui.game_settings_for));
+        press(Key::Escape);
+        CHECK_FALSE(app.ui.covers_game());
+    }
+}
+
+TEST_CASE_FIXTURE(InGame, "a message outlives Enter that is tapped on and on") {
+    app.ui.message = "The game stopped on a fault.";
+    for (int taps = 0; taps < 10; ++taps) {
+        press(Key::Enter);
+        run_frames(20);
+    }
+    CHECK(app.ui.message);
+    run_frames(40);
+    press(Key::Enter);
+    CHECK_FALSE(app.ui.message);
 }
 
 TEST_CASE_FIXTURE(InGame, "the slot stays between 1 and 9, only a saved one loads, and running jobs show") {
