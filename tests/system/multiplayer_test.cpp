@@ -1,6 +1,7 @@
 // The front end in a room: opening, joining and losing it, and getting a game by Download Play.
 #include <doctest/doctest.h>
 
+#include "base/bytes.h"
 #include "base/files.h"
 #include "core/boot.h"
 #include "core/room/server.h"
@@ -89,6 +90,15 @@ TEST_CASE("the room hears what is played, and a title hears that the room is gon
     }
 }
 
+TEST_CASE("two players without a nickname are told what to do") {
+    Visiting at;
+    at.app.settings.nickname = "Bo";
+    run_ui_command(at.app, ui_command::JoinRoom{});
+    at.run_until([&] { return at.app.ui.message.has_value(); });
+    CHECK(at.app.ui.message->ends_with(
+        "Type another nickname at the top of the Multiplayer window, and join again."));
+}
+
 TEST_CASE("a room that does not answer holds up the first title but no frame, and the old room stays") {
     Visiting at;
     at.boot("marks");
@@ -155,6 +165,8 @@ TEST_CASE("a guest boots the child, which finds its host, also after a reset") {
     at.run_until([&] { return at.host_said("node 2 stands at 2 2"); });
     CHECK(at.app.game->path == booted);
     CHECK(*base::read_file(booted) == *base::read_file(child));
+    // A stranger's program never sees the player's saves and card.
+    CHECK(at.system().fs.user_dir == at.folder / (booted == child ? "user" : "dlp/user"));
 
     run_ui_command(at.app, ui_command::ResetGame{});
     at.run_until([&] { return at.host_said("node 2 went") && at.host_said("node 2 came, Child") >= 2; });
@@ -162,10 +174,17 @@ TEST_CASE("a guest boots the child, which finds its host, also after a reset") {
 
 TEST_CASE("what a host sends is booted only when it is the game that was offered") {
     Visiting at;
-    std::vector<u8> sent = *base::read_file(title_file("packaged/game.cia"));
+    std::vector<u8> sent = *base::read_file(title_file("markers/child.cia"));
     u64 offered = fs::parse_cia(sent)->title_id;
     SUBCASE("another game") {
         ++offered;
+    }
+    SUBCASE("a program that goes by another game's id") {
+        ++std::ranges::search(sent, base::bytes_of(std::string_view("NCCH")))[0x18];
+    }
+    SUBCASE("no Download Play program") {
+        sent = *base::read_file(title_file("packaged/game.cia"));
+        offered = fs::parse_cia(sent)->title_id;
     }
     SUBCASE("no game") {
         sent.resize(100);

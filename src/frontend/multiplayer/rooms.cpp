@@ -3,6 +3,7 @@
 #include "base/environment.h"
 #include "base/log/log.h"
 #include "base/text.h"
+#include "core/room/protocol.h"
 #include "core/room/server.h"
 #include "core/services/wireless/dlp_guest.h"
 #include "core/services/wireless/uds.h"
@@ -17,6 +18,9 @@ constexpr size_t max_room_members = 16;
 
 void report_failed_join(App& app, const base::Error& error) {
     app.ui.message = fmt::format("Could not join the room, {}.", error);
+    // Whoever has typed none is called "Player".
+    if (error.message.find(core::from_room::nickname_taken) != std::string::npos)
+        app.ui.add_message("Type another nickname at the top of the Multiplayer window, and join again.");
 }
 
 std::string own_computer(u16 port) {

@@ -28,6 +28,9 @@ TEST_CASE("the forms edit the settings, and the password is no setting") {
 
     user.fill_in("Password", "secret");
     CHECK(user.app.ui.room_password == "secret");
+    user.take_commands();
+    user.press(platform::Key::Enter);
+    CHECK(user.take_command<ui_command::JoinRoom>());
     user.click("Join");
     CHECK(user.take_command<ui_command::JoinRoom>());
     user.click("Open");

@@ -11,9 +11,10 @@ constexpr std::string_view window_name = "Multiplayer";
 constexpr f32 button_width = 80;
 constexpr f32 max_list_height = 220;
 
-void field_row(std::string_view name, std::string& text, gui::FieldLook look) {
+/// True when Enter is pressed in the field.
+bool field_row(std::string_view name, std::string& text, gui::FieldLook look) {
     gui::form_label(name);
-    gui::text_field(name, text, look);
+    return gui::text_field(name, text, look);
 }
 
 void nickname_row(Settings& settings) {
@@ -24,17 +25,17 @@ void nickname_row(Settings& settings) {
 
 void join_form(UiFrame& frame) {
     gui::section("Join a room");
-    field_row("Address", frame.settings.room_address, {.hint = "192.168.0.10:24873"});
-    field_row("Password", frame.ui.room_password, {.hint = "none", .password = true});
+    bool joins = field_row("Address", frame.settings.room_address, {.hint = "192.168.0.10:24873"});
+    joins |= field_row("Password", frame.ui.room_password, {.hint = "none", .password = true});
     if (frame.joining_room) {
         gui::spinner();
         gui::beside();
     }
     gui::align(button_width);
     const bool has_address = !base::trim(frame.settings.room_address).empty();
-    if (gui::button("Join",
-                    {.emphasis = gui::Emphasis::accent, .width = button_width, .enabled = has_address}))
-        frame.commands.push_back(ui_command::JoinRoom{});
+    joins |= gui::button("Join",
+                         {.emphasis = gui::Emphasis::accent, .width = button_width, .enabled = has_address});
+    if (joins && has_address) frame.commands.push_back(ui_command::JoinRoom{});
 }
 
 void open_form(UiFrame& frame) {
