@@ -220,10 +220,11 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
     };
     TRY(compile_and_link(compiler, sources.folder, sources.c_files, linked, report, options.low_priority,
                          go_on));
-    TRY(contract::seal_library(linked));
 
     // A linker is content with a library for another system, or one that calls what does not exist.
-    if (const Result<contract::LoadedCode> code = contract::open_library(linked); !code) {
+    const Result<void> sealed = contract::seal_library(linked);
+    if (const Result<contract::LoadedCode> code = sealed ? contract::open_library(linked) : sealed.error();
+        !code) {
         std::error_code ignored;
         std::filesystem::remove(linked, ignored);
         return fail("could not load {}, {}", path_to_text(library), code.error());
