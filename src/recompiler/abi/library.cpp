@@ -61,6 +61,7 @@ base::Result<LinkedTitle> required_exports(const base::DynamicLibrary& library) 
 std::mutex opening;
 
 base::Result<LoadedCode> load(const std::filesystem::path& path) {
+    if (is_damaged(path)) return base::fail("its file is damaged");
     base::Result<base::DynamicLibrary> library = base::DynamicLibrary::open(path);
     TRY(library);
     const base::Result<LinkedTitle> tables = required_exports(*library);
@@ -100,7 +101,6 @@ std::optional<std::filesystem::path> find_library_file(u64 program_id) {
 }
 
 base::Result<LoadedCode> open_library(const std::filesystem::path& path) {
-    if (is_damaged(path)) return base::fail("its file is damaged");
     const std::lock_guard lock(opening);
     return load(path);
 }
@@ -122,7 +122,6 @@ bool is_outdated(const LoadedCode& code) {
 }
 
 bool needs_recompile(const std::filesystem::path& path) {
-    if (is_damaged(path)) return true;
     const std::lock_guard lock(opening);
     const base::Result<LoadedCode> code = load(path);
     return !code || is_outdated(*code);
