@@ -34,8 +34,9 @@ void update_members(System& system, const UdsState& before) {
     UdsState& uds = system.uds;
     const size_t loaded = uds.peers.size();
     std::erase_if(uds.peers, [&](const Peer& peer) {
-        const Peer* now = find_station(before.peers, peer.mac);
-        return !now || now->node_id != peer.node_id;
+        return std::ranges::none_of(before.peers, [&](const Peer& now) {
+            return now.mac == peer.mac && now.node_id == peer.node_id;
+        });
     });
     const bool unchanged = loaded == uds.peers.size() && loaded == before.peers.size();
     rebuild_node_status(uds.connection, uds.peers);
@@ -68,7 +69,7 @@ FormerNetwork former_network(const System& system) {
 
 void settle_loaded_network(System& system, const FormerNetwork& before) {
     const bool goes_on = is_same_network(before.uds, system.uds);
-    if (goes_on) update_members(system, before.uds);
+    if (goes_on && is_connected(system.uds)) update_members(system, before.uds);
     const std::vector<MacAddress> partners = partners_of(system.uds);
     for (const MacAddress& partner : partners_of(before.uds))
         if (!goes_on || std::ranges::find(partners, partner) == partners.end())
