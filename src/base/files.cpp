@@ -78,6 +78,13 @@ Result<void> write_file_durably(const std::filesystem::path& path, std::span<con
     return written;
 }
 
+Result<void> write_to_disk(const std::filesystem::path& path) {
+    if (is_folder(path)) return write_names_to_disk(path);
+    const auto file = open_movable_file(path);
+    TRY(file);
+    return write_to_disk(file->get());
+}
+
 Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes) {
     const auto fresh = std::filesystem::path(path) += ".new";
     auto result = write_file(fresh, bytes);

@@ -24,6 +24,9 @@ Result<File> open_file(const std::filesystem::path& path, std::string_view mode)
 /// A new file for writing alone, which other programs may move or remove meanwhile.
 Result<File> create_movable_file(const std::filesystem::path& path);
 
+/// An existing one, likewise, for `write_to_disk`.
+Result<File> open_movable_file(const std::filesystem::path& path);
+
 /// `std::fseek` from the start, beyond 2 GiB too.
 bool seek_file(std::FILE* file, u64 offset);
 
@@ -38,6 +41,11 @@ Result<void> write_file(const std::filesystem::path& path, std::string_view text
 
 /// Succeeds only when every byte is on the disk. A file that could not be written whole is removed.
 Result<void> write_file_durably(const std::filesystem::path& path, std::span<const u8> bytes);
+
+/// Waits until the disk has the file as it is, or the folder's names.
+Result<void> write_to_disk(const std::filesystem::path& path);
+/// What was written through `file` must be flushed.
+Result<void> write_to_disk(std::FILE* file);
 
 /// Moves `from` over `to`, which may exist.
 Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to);

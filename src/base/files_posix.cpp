@@ -20,6 +20,10 @@ Result<File> create_movable_file(const std::filesystem::path& path) {
     return open_file(path, "wb");
 }
 
+Result<File> open_movable_file(const std::filesystem::path& path) {
+    return open_file(path, "rb");
+}
+
 bool seek_file(std::FILE* file, u64 offset) {
     return fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0;
 }
@@ -28,6 +32,12 @@ Result<void> write_to_disk(std::FILE* file) {
     // Some file systems have no such thing, and say so.
     if (fsync(fileno(file)) != 0 && errno != EINVAL) return last_system_error();
     return {};
+}
+
+Result<void> write_names_to_disk(const std::filesystem::path& folder) {
+    const auto opened = open_file(folder, "r");
+    TRY(opened);
+    return write_to_disk(opened->get());
 }
 
 Result<void> resize(const std::filesystem::path& path, u64 size) {

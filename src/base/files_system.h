@@ -6,8 +6,7 @@
 
 namespace base {
 
-/// Waits until the disk has what was flushed.
-Result<void> write_to_disk(std::FILE* file);
+Result<void> write_names_to_disk(const std::filesystem::path& folder);
 
 /// The file must exist.
 Result<void> resize(const std::filesystem::path& path, u64 size);

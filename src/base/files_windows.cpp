@@ -20,6 +20,7 @@ using namespace std::chrono_literals;
 using Path = std::filesystem::path;
 
 constexpr auto patience = 500ms, pause = 5ms;
+constexpr DWORD shared_with_everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
 
 /// What was last waited for in vain. Who holds a file for that long may do so for hours, so nobody waits for
 /// it again until it has been free.
@@ -53,12 +54,22 @@ std::error_code denied_or_in_use(const std::error_code& code, const Path& path) 
     const DWORD attributes = GetFileAttributesW(path.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES || (attributes & FILE_ATTRIBUTE_READONLY)) return code;
 
-    constexpr DWORD everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
-    const HANDLE file = CreateFileW(path.c_str(), DELETE, everybody, nullptr, OPEN_EXISTING,
+    const HANDLE file = CreateFileW(path.c_str(), DELETE, shared_with_everybody, nullptr, OPEN_EXISTING,
                                     FILE_FLAG_BACKUP_SEMANTICS, nullptr);
     if (file == INVALID_HANDLE_VALUE) return system_code(GetLastError());
     CloseHandle(file);
     return system_code(ERROR_SHARING_VIOLATION);
+}
+
+/// For writing.
+Result<HANDLE> open_handle(const Path& path, DWORD shared, DWORD disposition) {
+    HANDLE opened = INVALID_HANDLE_VALUE;
+    TRY(insist(path, [&] {
+        opened = CreateFileW(path.c_str(), GENERIC_WRITE, shared, nullptr, disposition,
+                             FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+        return opened != INVALID_HANDLE_VALUE ? std::error_code() : system_code(GetLastError());
+    }));
+    return opened;
 }
 
 /// A removed file keeps its name until the last program has closed it.
@@ -81,13 +92,15 @@ Result<File> open_file(const Path& path, std::string_view mode) {
 }
 
 Result<File> create_movable_file(const Path& path) {
-    HANDLE created = INVALID_HANDLE_VALUE;
-    TRY(insist(path, [&] {
-        created = CreateFileW(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_DELETE, nullptr,
-                              CREATE_ALWAYS, 0, nullptr);
-        return created != INVALID_HANDLE_VALUE ? std::error_code() : system_code(GetLastError());
-    }));
-    return File(_fdopen(_open_osfhandle(reinterpret_cast<intptr_t>(created), 0), "wb"));
+    const auto created = open_handle(path, FILE_SHARE_READ | FILE_SHARE_DELETE, CREATE_ALWAYS);
+    TRY(created);
+    return File(_fdopen(_open_osfhandle(reinterpret_cast<intptr_t>(*created), 0), "wb"));
+}
+
+Result<File> open_movable_file(const Path& path) {
+    const auto opened = open_handle(path, shared_with_everybody, OPEN_EXISTING);
+    TRY(opened);
+    return File(_fdopen(_open_osfhandle(reinterpret_cast<intptr_t>(*opened), 0), "ab"));
 }
 
 bool seek_file(std::FILE* file, u64 offset) {
@@ -96,6 +109,15 @@ bool seek_file(std::FILE* file, u64 offset) {
 
 Result<void> write_to_disk(std::FILE* file) {
     if (_commit(_fileno(file)) != 0) return last_c_library_error();
+    return {};
+}
+
+Result<void> write_names_to_disk(const Path& folder) {
+    const auto opened = open_handle(folder, shared_with_everybody, OPEN_EXISTING);
+    TRY(opened);
+    // Only some file systems can; the others write names at once.
+    FlushFileBuffers(*opened);
+    CloseHandle(*opened);
     return {};
 }
 

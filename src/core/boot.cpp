@@ -6,6 +6,8 @@
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
 #include "core/loader/recompiled_code.h"
+#include "core/services/fs/host_paths.h"
+#include "core/services/fs/save_keeper.h"
 #include "fs/smdh.h"
 #include "fs/title.h"
 
@@ -104,6 +106,8 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
     system->title.edition = edition_of(*game);
     system->title.game = std::move(*game);
     load_title_cheats(*system);
+    system->fs.keeper =
+        std::make_shared<SaveKeeper>(savedata_dir(system->fs.user_dir, system->kernel.program_id));
     return system;
 }
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/loader/loader.h"
+#include "core/services/fs/save_keeper.h"
 #include "fs/smdh.h"
 
 #include "core/system.h"
@@ -63,6 +64,14 @@ std::string_view product_code_of(const System& system) {
 
 std::optional<DlpLaunchParameter> dlp_launch_of(const System& system) {
     return system.config.dlp_launch_parameter;
+}
+
+bool is_saving(const System& system) {
+    return system.fs.keeper && system.fs.keeper->is_saving();
+}
+
+void settle_save(System& system, u32 quiet_frames) {
+    if (system.fs.keeper) system.fs.keeper->settle_if_quiet(quiet_frames);
 }
 
 bool wants_restart(const System& system) {

@@ -2,7 +2,9 @@
 
 #include "base/files.h"
 #include "core/state/save_state.h"
+#include "frontend/boot/boot.h"
 #include "support/log_capture.h"
+#include "support/playing.h"
 #include "support/sandbox.h"
 #include "support/titles.h"
 
@@ -21,6 +23,21 @@ TEST_CASE("a title saves, reads its RomFS, and finds its save on the next run") 
     CHECK(printed_text(*second).starts_with("this is run 2\n"));
     const auto save = data / fmt::format("user/savedata/{:016X}/slots/count.sav", second->kernel.program_id);
     CHECK(*base::read_file(save) == std::vector<u8>{'R', 'U', 'N', 'S', 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+}
+
+TEST_CASE_FIXTURE(Playing, "a game that is ended while it saves finishes its save first") {
+    for (const char* title : {"diary/commits", "diary/rests"}) {
+        boot(title);
+        const auto save =
+            app.game->system->fs.user_dir / "savedata" / fmt::format("{:016X}", *program_id_of(system()));
+        const auto begun = [&] { return printed_text(system()).find("begins") != std::string::npos; };
+        while (!begun() || !is_saving(system())) run_frames(1);
+        stop_game(app);
+        const auto files = *base::list_folder(save);
+        REQUIRE(files.size() == 8);
+        for (const auto& file : files) CHECK(*base::read_file(file) == *base::read_file(files.front()));
+        CHECK_FALSE(base::path_exists(std::filesystem::path(save) += ".undo"));
+    }
 }
 
 TEST_CASE("two modules call each other, wherever they are loaded, and leave nothing behind") {

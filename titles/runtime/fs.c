@@ -31,6 +31,14 @@ Result fs_close_archive(Archive archive) {
     return REQUEST(service(), ipc_header(0x080E, 2, 0), WIDE(archive))[1];
 }
 
+Result fs_commit(Archive archive) {
+    enum { commit = 0 };
+    u8 unused = 0;
+    return REQUEST(service(), ipc_header(0x080D, 5, 4), WIDE(archive), commit, 1, 1,
+                   ipc_mapped_buffer(1, PERMIT_READ), (u32)&unused, ipc_mapped_buffer(1, PERMIT_WRITE),
+                   (u32)&unused)[1];
+}
+
 Result fs_format_save_data(u32 blocks, u32 directories, u32 files) {
     return REQUEST(service(), ipc_header(0x080F, 6, 0), blocks, directories, files, 0, 0, false)[1];
 }

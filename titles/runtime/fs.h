@@ -26,6 +26,8 @@ typedef struct {
 /// For the archives that take no path.
 Result fs_open_archive(Archive* archive, u32 id);
 Result fs_close_archive(Archive archive);
+/// What was written to save data counts from here on.
+Result fs_commit(Archive archive);
 Result fs_format_save_data(u32 blocks, u32 directories, u32 files);
 
 Result fs_open_file(Handle* file, Archive archive, const char* path, u32 flags);

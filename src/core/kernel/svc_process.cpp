@@ -4,6 +4,7 @@
 #include "base/bytes.h"
 #include "base/text.h"
 #include "core/kernel/calls.h"
+#include "core/services/fs/save_keeper.h"
 #include "core/system.h"
 
 namespace core {
@@ -53,6 +54,7 @@ void end_process(System& system) {
     system.kernel.current.reset();
     system.kernel.reschedule_requested = true;
     system.exited = true;
+    if (system.fs.keeper) system.fs.keeper->commit();
 }
 
 CallResult svc::exit_process(const SystemCall& call) {

@@ -125,6 +125,7 @@ base::Result<void> open_files_here(const System& system, MachineState& state) {
         service.files.insert_or_assign(key, std::move(*file));
     }
     service.user_dir = system.fs.user_dir;
+    service.keeper = system.fs.keeper;
     if (!service.rebind_user_dir(system.kernel.program_id))
         return base::fail("an open file of the state reads from no image of the game's");
     return {};

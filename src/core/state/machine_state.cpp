@@ -2,6 +2,7 @@
 
 #include "core/gpu_view.h"
 #include "core/room/client.h"
+#include "core/services/fs/save_keeper.h"
 #include "core/services/wireless/loaded_state.h"
 #include "core/state/edition.h"
 
@@ -29,6 +30,7 @@ RunState capture_run_state(const System& system) {
 }
 
 void restore_parts(System& system, ConsoleParts& parts) {
+    if (system.fs.keeper) system.fs.keeper->abandon();
     static_cast<ConsoleParts&>(system) = std::move(parts);
     // Both are so already in a state that was saved between two frames. Otherwise an instruction would run
     // twice, and a due timer that the list lacks would stop time for ever.

@@ -12,6 +12,7 @@
 #include "core/test_pattern.h"
 #include "frontend/attention.h"
 #include "frontend/boot/config.h"
+#include "frontend/boot/last_save.h"
 #include "frontend/boot/notices.h"
 #include "frontend/boot/recording.h"
 #include "frontend/boot/renderer.h"
@@ -112,6 +113,7 @@ base::Result<void> boot_title(App& app, const std::filesystem::path& path, const
 
 void drop_game(App& app) {
     unlink_room(app);
+    finish_save(app);
     app.game.reset();
     app.ui.keyboard.reset();
     if (app.window.presenter) forget_screens(*app.window.presenter);

@@ -9,6 +9,7 @@
 #include "core/run_loop.h"
 #include "core/screens.h"
 #include "frontend/boot/boot.h"
+#include "frontend/boot/last_save.h"
 
 namespace frontend {
 
@@ -89,6 +90,7 @@ base::Result<void> run_headless(App& app, u64 frames) {
     if (const auto prefix = base::environment_variable("YRB_COOP_SCREENSHOT"))
         save_screenshots(system, *prefix);
     base::print_text(stdout, report(system, *run));
+    finish_save(app);
     return {};
 }
 

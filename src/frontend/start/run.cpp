@@ -11,6 +11,7 @@
 #include "base/paths.h"
 #include "base/thread.h"
 #include "frontend/app.h"
+#include "frontend/boot/last_save.h"
 #include "frontend/settings/store.h"
 #include "frontend/start/data_dir.h"
 #include "frontend/start/headless.h"
@@ -43,6 +44,7 @@ ExitCode exit_early(const EarlyExit& exit, bool wants_window) {
 
 void close_window(App& app) {
     if (app.window.presenter) app.window.presenter->window.hide();
+    finish_save(app);
     app.game.reset();
     app.window.gui.reset();
     app.window.presenter.reset();

@@ -119,7 +119,7 @@ FsOutcome<HostFolder> find_archive(const FsService& service, u64 handle) {
     const auto found = service.archives.find(handle);
     if (found == service.archives.end()) return fs_result::unknown_handle;
     if (!found->second.root) return fs_result::unsupported;
-    return HostFolder{*found->second.root, found->second.id};
+    return HostFolder{*found->second.root, found->second.id, service.keeper.get()};
 }
 
 namespace archive_command {
@@ -144,16 +144,17 @@ void close(System& system, CommandBuffer request) {
 }
 
 void format_own_save_data(System& system, CommandBuffer request) {
-    reply_result(request,
-                 code_of(host_archive_format(own_savedata_dir(system), requested_format(request, 1))));
+    reply_result(request, code_of(host_archive_format(own_savedata_dir(system), requested_format(request, 1),
+                                                      system.fs.keeper.get())));
 }
 
 void format_save_data(System& system, CommandBuffer request) {
     const u32 id = request[1];
     const FormatInfo info = requested_format(request, 4);
-    const FsOutcome<> outcome = ArchiveId{id} == ArchiveId::save_data
-                                    ? host_archive_format(own_savedata_dir(system), info)
-                                    : fs_result::invalid_path;
+    const FsOutcome<> outcome =
+        ArchiveId{id} == ArchiveId::save_data
+            ? host_archive_format(own_savedata_dir(system), info, system.fs.keeper.get())
+            : fs_result::invalid_path;
     fs_log.debug("fs: format archive 0x{:08X} with {} -> {}", id, debug_text(info), outcome_text(outcome));
     reply_result(request, code_of(outcome));
 }

@@ -10,6 +10,7 @@
 #include "core/services/fs/folder_names.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
+#include "core/services/fs/save_keeper.h"
 #include "fs/region.h"
 
 namespace core {
@@ -52,17 +53,39 @@ FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
     return std::move(place->path);
 }
 
-base::Result<void> write_format_file(const Path& folder, const FormatInfo& info) {
+/// Whatever makes, changes or removes an entry goes through here.
+base::Result<void> apply(SaveKeeper* keeper, const Path& entry, auto change,
+                         InPlace in_place = InPlace::copy) {
+    return keeper ? keeper->change(entry, in_place, change) : change();
+}
+
+base::Result<void> remove(SaveKeeper* keeper, const Path& entry) {
+    const auto change = [&] { return base::remove_tree(entry); };
+    return apply(keeper, entry, change, InPlace::nothing);
+}
+
+base::Result<void> make_folder(SaveKeeper* keeper, const Path& folder) {
+    return apply(keeper, folder, [&] { return base::create_folders(folder); });
+}
+
+base::Result<void> move(SaveKeeper* keeper, const Path& from, const Path& to) {
+    const auto change = [&] { return base::rename_file(from, to); };
+    return apply(keeper, from, [&] { return apply(keeper, to, change); });
+}
+
+base::Result<void> write_format_file(const Path& folder, const FormatInfo& info, SaveKeeper* keeper) {
     std::vector<u8> bytes;
     for (const u32 word : {info.total_size, info.directories, info.files, u32{info.duplicate_data}})
         base::append(bytes, word);
-    return base::write_file(format_file_path(folder), bytes);
+    const Path file = format_file_path(folder);
+    return apply(keeper, file, [&] { return base::write_file(file, bytes); });
 }
 
 /// A failure here shows in what the caller does next.
-void ensure_archive_dir(const Path& folder) {
-    if (is_folder(folder) || !base::create_folders(folder) || path_exists(format_file_path(folder))) return;
-    (void)write_format_file(folder, default_format_info(folder));
+void ensure_archive_dir(const HostFolder& folder) {
+    const Path& path = folder.path;
+    if (is_folder(path) || !make_folder(folder.keeper, path) || path_exists(format_file_path(path))) return;
+    (void)write_format_file(path, default_format_info(path), folder.keeper);
 }
 
 /// The last of a disk is for other programs, which suffer without it.
@@ -93,12 +116,12 @@ base::Result<void> resize_with_room(const Path& file, u64 size) {
 void make_if_new_here(HostFile& file) {
     if (!std::exchange(file.is_new_here, false) || path_exists(file.path)) return;
     (void)base::create_folders(file.path.parent_path());
-    (void)base::write_file(file.path, "");
+    (void)apply(file.keeper, file.path, [&] { return base::write_file(file.path, ""); });
 }
 
 /// Whether something new can be put at `target`.
 FsOutcome<> prepare_place(const HostFolder& folder, const Path& target) {
-    ensure_archive_dir(folder.path);
+    ensure_archive_dir(folder);
     if (!is_folder(target.parent_path())) return results_in(folder.archive).no_such_directory;
     return {};
 }
@@ -147,10 +170,11 @@ std::optional<FormatInfo> read_format_info(const Path& folder) {
     return reader.ok() ? std::optional(info) : std::nullopt;
 }
 
-FsOutcome<> host_archive_format(const Path& folder, const FormatInfo& info) {
-    if (path_exists(folder)) TRY(on_host(folder, base::remove_tree(folder)));
-    TRY(on_host(folder, base::create_folders(folder)));
-    TRY(on_host(folder, write_format_file(folder, info)));
+FsOutcome<> host_archive_format(const Path& folder, const FormatInfo& info, SaveKeeper* keeper) {
+    for (const Path& entry : base::list_folder(folder).value_or({}))
+        TRY(on_host(entry, remove(keeper, entry)));
+    if (!is_folder(folder)) TRY(on_host(folder, make_folder(keeper, folder)));
+    TRY(on_host(folder, write_format_file(folder, info, keeper)));
     host_archive_log.info("fs: formatted {}", base::path_to_text(folder));
     return {};
 }
@@ -167,7 +191,7 @@ FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string
     const auto place = find_place(folder, path);
     TRY(place);
     const auto& [target, kind] = *place;
-    const HostFile file{target, folder.archive};
+    const HostFile file{.path = target, .archive = folder.archive, .keeper = folder.keeper};
     if (kind == base::EntryKind::file) return file;
     if (kind == base::EntryKind::folder && target != folder.path) return results.opened_directory;
     if (!create) {
@@ -176,7 +200,8 @@ FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string
     }
     TRY(prepare_place(folder, target));
     const OwnChange change(target);
-    TRY(on_host(target, base::write_file(target, ""), folder.archive));
+    const auto make = [&] { return base::write_file(file.path, ""); };
+    TRY(on_host(target, apply(folder.keeper, target, make), folder.archive));
     return file;
 }
 
@@ -185,9 +210,12 @@ FsOutcome<> host_archive_create_file(const HostFolder& folder, std::string_view 
     TRY(target);
     if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
-    TRY(on_host(*target, require_room(*target, size), folder.archive));
     const OwnChange change(*target);
-    return on_host(*target, base::set_file_size(*target, size), folder.archive);
+    const auto make = [&]() -> base::Result<void> {
+        TRY(require_room(*target, size));
+        return base::set_file_size(*target, size);
+    };
+    return on_host(*target, apply(folder.keeper, *target, make), folder.archive);
 }
 
 FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view path) {
@@ -195,7 +223,7 @@ FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view 
     TRY(target);
     TRY(require_file(folder, *target));
     const OwnChange change(*target);
-    return on_host(*target, base::remove_tree(*target));
+    return on_host(*target, remove(folder.keeper, *target));
 }
 
 FsOutcome<> host_archive_rename_file(const HostFolder& folder, std::string_view from, std::string_view to) {
@@ -206,7 +234,7 @@ FsOutcome<> host_archive_rename_file(const HostFolder& folder, std::string_view 
     if (path_exists(*target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
     const OwnChange leaving(*source), coming(*target);
-    return on_host(*target, base::rename_file(*source, *target));
+    return on_host(*target, move(folder.keeper, *source, *target));
 }
 
 FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const HostFolder& folder,
@@ -229,11 +257,11 @@ FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view p
     const EntryResults& results = results_in(folder.archive);
     const auto target = resolve(folder, path);
     TRY(target);
-    if (*target == folder.path) ensure_archive_dir(folder.path);
+    if (*target == folder.path) ensure_archive_dir(folder);
     if (*target == folder.path || path_exists(*target)) return results.directory_exists;
     TRY(prepare_place(folder, *target));
     const OwnChange change(*target);
-    return on_host(*target, base::create_folders(*target), folder.archive);
+    return on_host(*target, make_folder(folder.keeper, *target), folder.archive);
 }
 
 FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view path, bool recursive) {
@@ -248,7 +276,7 @@ FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view p
         if (!children->empty()) return results.directory_not_empty;
     }
     const OwnChange change(*target);
-    return on_host(*target, base::remove_tree(*target));
+    return on_host(*target, remove(folder.keeper, *target));
 }
 
 FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view from, std::string_view to) {
@@ -260,7 +288,7 @@ FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view f
     if (path_exists(*target)) return results.directory_exists;
     if (!is_folder(target->parent_path())) return results.no_place_to_move_to;
     const OwnChange leaving(*source), coming(*target);
-    return on_host(*target, base::rename_file(*source, *target));
+    return on_host(*target, move(folder.keeper, *source, *target));
 }
 
 size_t host_file_read_at(const HostFile& file, u64 offset, std::span<u8> destination) {
@@ -271,7 +299,8 @@ size_t host_file_read_at(const HostFile& file, u64 offset, std::span<u8> destina
 
 FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> bytes) {
     make_if_new_here(file);
-    const auto written = write_with_room(file.path, offset, bytes);
+    const auto written =
+        apply(file.keeper, file.path, [&] { return write_with_room(file.path, offset, bytes); });
     if (written) return {};
     host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file.path), written.error());
     return code_of_failure(written.error(), file.archive);
@@ -279,7 +308,8 @@ FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> b
 
 FsOutcome<> host_file_set_size(HostFile& file, u64 size) {
     make_if_new_here(file);
-    return on_host(file.path, resize_with_room(file.path, size), file.archive);
+    const auto resize = [&] { return resize_with_room(file.path, size); };
+    return on_host(file.path, apply(file.keeper, file.path, resize), file.archive);
 }
 
 std::optional<std::string> host_file_trouble(const HostFile& file, u64 size) {

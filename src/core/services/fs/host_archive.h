@@ -17,6 +17,8 @@ struct HostFolder {
     std::filesystem::path path;
     /// Whose rules hold in it.
     ArchiveId archive = ArchiveId::save_data;
+    /// Sees whatever changes; may be null.
+    SaveKeeper* keeper = nullptr;
 };
 
 /// What the title formatted an archive with. It can ask for that again; no limit is enforced.
@@ -36,7 +38,8 @@ FormatInfo default_format_info(const std::filesystem::path& folder);
 std::optional<FormatInfo> read_format_info(const std::filesystem::path& folder);
 
 /// Leaves the folder empty.
-FsOutcome<> host_archive_format(const std::filesystem::path& folder, const FormatInfo& info);
+FsOutcome<> host_archive_format(const std::filesystem::path& folder, const FormatInfo& info,
+                                SaveKeeper* keeper = nullptr);
 FsOutcome<> host_archive_delete(const std::filesystem::path& folder);
 
 FsOutcome<file_source::HostFile> host_archive_open_file(const HostFolder& folder, std::string_view path,

@@ -42,7 +42,8 @@ bool FsService::rebind_user_dir(u64 program_id) {
         if (is_placed)
             *host = {.path = place->path,
                      .archive = place->archive,
-                     .is_new_here = !base::path_exists(place->path)};
+                     .is_new_here = !base::path_exists(place->path),
+                     .keeper = keeper.get()};
         all_placed &= is_placed;
     }
     return all_placed;

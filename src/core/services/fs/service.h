@@ -20,6 +20,8 @@ struct LayeredRomFs;
 
 namespace core {
 
+class SaveKeeper;
+
 enum class ArchiveId : u32 {
     self_ncch = 3,
     save_data = 4,
@@ -63,6 +65,8 @@ struct HostFile {
     ArchiveId archive = ArchiveId::save_data;
     /// Only in a loaded state, for a file that this computer never had: the first write makes it.
     bool is_new_here = false;
+    /// Sees whatever changes; null in a console without a title.
+    SaveKeeper* keeper = nullptr;
 };
 
 struct Owned {
@@ -117,6 +121,8 @@ struct FsService {
     u64 host_busy_until = 0;
     /// In a loaded state: the title then expects save data, although this computer may have none.
     bool save_archive_was_open = false;
+    /// The computer's as well.
+    std::shared_ptr<SaveKeeper> keeper;
 
     /// For a loaded state, whose paths are another computer's and may be hostile. Every one of them ends up
     /// where the title itself could have opened it, or is dropped: then the answer is false.

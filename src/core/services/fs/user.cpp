@@ -5,6 +5,7 @@
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/log.h"
 #include "core/services/fs/rom_archives.h"
+#include "core/services/fs/save_keeper.h"
 #include "core/services/fs/sessions.h"
 
 #include "core/system.h"
@@ -42,7 +43,9 @@ FsOutcome<OpenFile> open_host_file(memory::Memory& memory, const HostFolder& fol
 }
 
 FsOutcome<OpenFile> open_in(System& system, const OpenArchive& archive, GuestPath path, u32 flags) {
-    if (archive.root) return open_host_file(system.memory, {*archive.root, archive.id}, path, flags);
+    if (archive.root)
+        return open_host_file(system.memory, {*archive.root, archive.id, system.fs.keeper.get()}, path,
+                              flags);
     if (auto file = open_rom_archive(system, archive, path)) return std::move(*file);
     return fs_result::no_such_content;
 }
@@ -102,10 +105,18 @@ void open_directory(System& system, CommandBuffer request) {
     reply_handle(request, new_directory_session(system.kernel, id));
 }
 
-/// Titles commit their save data with this; here every write is stored at once. They also ask when a file was
-/// changed, and are told the same of all: a title must run alike whatever the computer's clock says.
-void control_archive(System&, CommandBuffer request) {
-    constexpr u32 get_time_of_change = 1;
+bool is_save_data(const FsService& service, u64 handle) {
+    const auto archive = service.archives.find(handle);
+    return archive != service.archives.end() && archive->second.id == ArchiveId::save_data;
+}
+
+/// Titles commit their save data with this. They also ask when a file was changed, and are told the same of
+/// all: a title must run alike whatever the computer's clock says.
+void control_archive(System& system, CommandBuffer request) {
+    constexpr u32 commit = 0, get_time_of_change = 1;
+    SaveKeeper* const keeper = system.fs.keeper.get();
+    if (request[3] == commit && keeper && is_save_data(system.fs, request.wide(1)) && !keeper->commit())
+        return reply_result(request, fs_result::host_failure);
     constexpr std::array<u8, sizeof(u64)> start_of_2000{};
     if (request[3] == get_time_of_change)
         request.memory.write_bytes(request[9],

@@ -124,7 +124,8 @@ template <class A, Like<DirectoryListing> T> void fields(A& a, T& listing) {
 /// Without the open files, which have a list of their own.
 template <class A, Like<FsService> T> void fields(A& a, T& fs) {
     auto& [unsaved_user_dir, archives, next_archive_handle, files_saved_apart, next_file_id, directories,
-           next_directory_id, priority, rom_busy_until, host_busy_until, unsaved_save_archive_was_open] = fs;
+           next_directory_id, priority, rom_busy_until, host_busy_until, unsaved_save_archive_was_open,
+           unsaved_keeper] = fs;
     a.map(archives, base::as::u64);
     a.u64(next_archive_handle);
     a.u32(next_file_id);

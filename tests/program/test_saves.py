@@ -1,0 +1,41 @@
+"""The title "diary" saves without a pause, and the program ends in the middle of it."""
+
+import random
+import re
+import subprocess
+import time
+
+from morvek_case import BUILD, TITLES
+from window_case import WindowCase
+
+
+class Saves(WindowCase):
+    def find_page(self) -> int:
+        """All files of the save must have the same one."""
+        said = self.morvek(TITLES / "diary" / "commits.cxi", "--headless", 20, "--mute").stderr
+        pages = re.findall(r"found (\d+)", said)
+        self.assertEqual((len(pages), len(set(pages))), (8, 1), said)
+        return int(pages[0])
+
+    def test_a_killed_program_leaves_the_last_page_or_the_one_before(self):
+        seed = random.Random(1)
+        command = [BUILD / "bin" / "morvek", TITLES / "diary" / "commits.cxi", "--headless", "100000000", "--mute"]
+        for _ in range(12):
+            game = self.spawn(command, env={"APPDATA": str(self.data.parent)}, stdout=subprocess.DEVNULL,
+                              stderr=subprocess.PIPE)
+            said = ""
+            while "ends" not in said:
+                said = game.stderr.readline()
+            time.sleep(seed.uniform(0, 0.05))
+            game.kill()
+            last = int(re.findall(r"ends (\d+)", said + game.communicate()[1])[-1])
+            self.assertIn(self.find_page(), (last, last + 1))
+
+    def test_a_closed_window_lets_the_save_be_finished(self):
+        self.start_display()
+        for title in "commits", "rests":
+            self.start(str(TITLES / "diary" / f"{title}.cxi"), "--mute")
+            self.expect("begins")
+            self.quit()
+            last = int(re.findall(r"begins (\d+)", self.log())[-1])
+            self.assertEqual(self.find_page(), last)
