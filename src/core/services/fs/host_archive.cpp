@@ -32,8 +32,14 @@ const EntryResults& results_in(ArchiveId archive) {
     return find_archive_rules(archive)->entries;
 }
 
+/// Titles are told of a full disk then too, but a save that asked for it is no less whole.
+base::Error larger_than_disk() {
+    return base::reason_of(std::make_error_code(std::errc::file_too_large));
+}
+
 ResultCode code_of_failure(const base::Error& error, ArchiveId archive) {
-    return base::is_disk_full(error) ? results_in(archive).disk_full : fs_result::host_failure;
+    return base::is_disk_full(error) || error == larger_than_disk() ? results_in(archive).disk_full
+                                                                    : fs_result::host_failure;
 }
 
 FsOutcome<> on_host(const Path& path, const base::Result<void>& result,
@@ -94,6 +100,7 @@ base::Result<void> require_room(const Path& file, u64 bytes) {
     std::error_code unknown;
     const auto disk = std::filesystem::space(file.parent_path(), unknown);
     const u64 kept_free = std::min<u64>(most_kept_free, disk.capacity / 16);
+    if (!unknown && bytes > disk.capacity) return larger_than_disk();
     if (unknown || (disk.available >= kept_free && disk.available - kept_free >= bytes)) return {};
     return base::reason_of(std::make_error_code(std::errc::no_space_on_device));
 }
