@@ -9,7 +9,8 @@ if [ -z "${compiling_since-}" ]; then
     # Objects from before the namespace may not be what their sources say.
     export CCACHE_NAMESPACE=morvek CCACHE_BASEDIR=$root CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1 \
         CCACHE_SLOPPINESS=pch_defines,time_macros
-    compiling_since=$EPOCHREALTIME CCACHE_PREFIX=$0 ccache "$@"
+    # ccache splits the prefix at its blanks, which the clone's own path may have.
+    compiling_since=$EPOCHREALTIME PATH=${0%/*}:$PATH CCACHE_PATH='' CCACHE_PREFIX=${0##*/} ccache "$@"
     status=$?
     [ $status = $edited ] || exit $status
     exec "$@"
@@ -18,6 +19,6 @@ fi
 "$@" || exit
 while [ $# -gt 0 ] && [ "$1" != -c ]; do shift; done
 [ $# -gt 0 ] || exit 0
-# A file's time can lie some milliseconds behind the clock.
+# A file's time can lie some milliseconds behind the clock. The user's language chooses the decimal mark.
 changed=$(stat -c %.6Z "$2")
-[ $((${changed/./} + 10000)) -lt ${compiling_since/./} ] || exit $edited
+[ $((${changed/[.,]/} + 10000)) -lt "${compiling_since/[.,]/}" ] || exit $edited
