@@ -6,6 +6,7 @@
 #include "core/boot.h"
 #include "core/room/server.h"
 #include "frontend/boot/boot.h"
+#include "frontend/multiplayer/download_play.h"
 #include "frontend/multiplayer/rooms.h"
 #include "frontend/multiplayer/view.h"
 #include "frontend/ui/commands.h"
@@ -167,6 +168,8 @@ TEST_CASE("a guest boots the child, which finds its host, also after a reset") {
     CHECK(*base::read_file(booted) == *base::read_file(child));
     // A stranger's program never sees the player's saves and card.
     CHECK(at.system().fs.user_dir == at.folder / (booted == child ? "user" : "dlp/user"));
+    const auto by_another_way = at.folder / "dlp" / ".." / "dlp" / booted.filename();
+    CHECK(strangers_user_dir(at.app, by_another_way).has_value() == (booted != child));
 
     run_ui_command(at.app, ui_command::ResetGame{});
     at.run_until([&] { return at.host_said("node 2 went") && at.host_said("node 2 came, Child") >= 2; });

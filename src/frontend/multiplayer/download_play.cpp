@@ -61,7 +61,7 @@ base::Result<void> boot_child(App& app, const core::dlp_state::Ready& ready, con
 std::optional<std::filesystem::path> strangers_user_dir(const App& app,
                                                         const std::filesystem::path& program) {
     const auto folder = children_folder(app);
-    return folder && program.parent_path() == *folder ? std::optional(*folder / "user") : std::nullopt;
+    return folder && base::lies_in(program, *folder) ? std::optional(*folder / "user") : std::nullopt;
 }
 
 std::optional<std::filesystem::path> local_copy_of(const LibraryState& library, u64 child) {
