@@ -166,6 +166,18 @@ TEST_CASE(
     CHECK(host.guest_state(2)[0] == 0x09010002);
 }
 
+TEST_CASE("guests get the child side by side, not one after the other") {
+    Host host(2);
+    const Station guests[] = {Station(host.room), Station(host.room)};
+    host.have_child(8 * 32768);
+    for (const Station& guest : guests) host.hear(guest, DlpJoin{});
+    host.ask({0x00070000});
+    for (const Station& guest : guests) host.hear(guest, DlpNeed{true});
+    for (const Station& guest : guests) guest.heard();
+    dlp_tick(host.system);
+    for (const Station& guest : guests) CHECK(guest.heard().size() == 32);
+}
+
 TEST_CASE("a guest gets the whole child although its host goes back to a saved state meanwhile") {
     Host host(1);
     std::vector<u8> child(20 * 32768);

@@ -106,13 +106,24 @@ void send_due_offer(System& system) {
                                  .sends_child = system.config.dlp_child_file.has_value()}});
 }
 
-void send_next_pieces(System& system, DlpGuestRecord& guest, std::span<const u8> child) {
-    const u64 end = std::min<u64>(guest.sent + max_bytes_per_step, child.size());
-    while (guest.sent < end && link_unsent(*system.room_link) < bytes_at_a_time) {
-        const auto piece = child.subspan(guest.sent, std::min(bytes_at_a_time, end - guest.sent));
-        dlp_send(system, guest.mac,
-                 wireless::DlpPiece{guest.sent, child.size(), {piece.begin(), piece.end()}});
-        guest.sent += piece.size();
+/// The one that has the least comes first, or a slow line would leave it nothing until the others have it
+/// all.
+DlpGuestRecord* next_to_receive(DlpServer& server) {
+    DlpGuestRecord* next = nullptr;
+    for (DlpGuestRecord& guest : server.guest_records)
+        if (guest.state == GuestState::receiving && (!next || guest.sent < next->sent)) next = &guest;
+    return next;
+}
+
+void send_next_pieces(System& system, std::span<const u8> child) {
+    for (u64 sent = 0; sent < max_bytes_per_step && link_unsent(*system.room_link) < bytes_at_a_time;
+         sent += bytes_at_a_time) {
+        DlpGuestRecord* const guest = next_to_receive(system.dlp);
+        if (guest->sent == child.size()) return;
+        const auto piece = child.subspan(guest->sent, std::min(bytes_at_a_time, child.size() - guest->sent));
+        dlp_send(system, guest->mac,
+                 wireless::DlpPiece{guest->sent, child.size(), {piece.begin(), piece.end()}});
+        guest->sent += piece.size();
     }
 }
 
@@ -125,8 +136,7 @@ void send_child(System& system) {
         for (const DlpGuestRecord& guest : std::vector(guests))
             if (guest.state == GuestState::receiving) turn_away(system, guest.mac);
     } else {
-        for (DlpGuestRecord& guest : guests)
-            if (guest.state == GuestState::receiving) send_next_pieces(system, guest, child);
+        send_next_pieces(system, child);
     }
 }
 
