@@ -21,9 +21,9 @@ struct Watched {
 };
 std::array<Watched, 512> watched_maps;
 
-std::atomic<bool> lost_page = false;
-/// Whether this thread has met one, and those of one map that it met, from the first to the last.
-thread_local bool lost_any_here = false;
+/// Whether this thread has met one since it was last asked, and in what it is reading now; and those of one
+/// map that it met, from the first to the last.
+thread_local bool lost_page = false, lost_any_here = false;
 thread_local Range lost_here;
 
 void watch(Range view) {
@@ -87,7 +87,7 @@ bool survive_shrinking_files(const std::function<void()>& read) {
 }
 
 bool take_lost_page() {
-    return lost_page.exchange(false);
+    return std::exchange(lost_page, false);
 }
 
 } // namespace base

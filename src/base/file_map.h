@@ -33,7 +33,7 @@ private:
 /// zeros. This tells whether `read` met none on this thread. `read` must not throw.
 bool survive_shrinking_files(const std::function<void()>& read);
 
-/// Whether any thread has met one since this was asked last.
+/// Whether this thread has met one since it was asked last.
 bool take_lost_page();
 
 } // namespace base

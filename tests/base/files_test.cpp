@@ -66,6 +66,8 @@ TEST_CASE("a mapped page that its file has lost reads as zeros, and whoever read
         readers.emplace_back([&map, first] {
             for (size_t at = 8192 + first; at < map.bytes().size(); at += 7) REQUIRE(map.bytes()[at] == 0);
         });
+    readers.clear();
+    CHECK_FALSE(base::take_lost_page());
 }
 
 TEST_CASE("a map that is closed gives its addresses back, whatever it has lost") {
