@@ -77,18 +77,20 @@ std::wstring command_line(const Command& command) {
     return line;
 }
 
-/// Our own, with what the child is to have in its place: texts that end in a zero each, and one more at the
-/// end.
+/// Our own, with what the child is to have in its place. The system wants them in the order of their names,
+/// each with a zero behind it, and one more at the end.
 std::wstring environment_with(const std::map<std::string, std::string>& changes) {
-    std::wstring all;
-    for (const auto& [name, value] : changes) all += text_to_path(name + '=' + value).native() + L'\0';
+    std::map<std::string, std::wstring> by_name;
     const std::unique_ptr<wchar_t, decltype(&FreeEnvironmentStringsW)> ours(GetEnvironmentStringsW(),
                                                                             FreeEnvironmentStringsW);
     for (const wchar_t* entry = ours.get(); entry && *entry; entry += std::wcslen(entry) + 1) {
         const std::wstring text = entry;
-        const std::string name = ascii_upper(path_to_text(text.substr(0, text.find(L'=', 1))));
-        if (!changes.contains(name)) all += text + L'\0';
+        by_name[ascii_upper(path_to_text(text.substr(0, text.find(L'=', 1))))] = text;
     }
+    for (const auto& [name, value] : changes)
+        by_name[ascii_upper(name)] = text_to_path(name + '=' + value).native();
+    std::wstring all;
+    for (const auto& [name, entry] : by_name) all += entry + L'\0';
     return all + L'\0';
 }
 

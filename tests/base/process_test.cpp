@@ -40,6 +40,14 @@ TEST_CASE("a child gets its arguments as they are, and its folder") {
     CHECK(finished.errors == "två ord");
 }
 
+TEST_CASE("a child has our variables, and its own in place of them or beside them") {
+    const ScopedVariable kept("MORVEK_KEPT", "ours"), replaced("MORVEK_REPLACED", "ours");
+    const auto finished =
+        run_puppet({.args = {"echo-variables", "MORVEK_KEPT", "MORVEK_REPLACED", "MORVEK_ADDED"},
+                    .environment = {{"MORVEK_REPLACED", "größe"}, {"MORVEK_ADDED", "a=b"}}});
+    CHECK(finished.output == "<ours><größe><a=b>");
+}
+
 TEST_CASE("how a child ended is told") {
     CHECK(!base::run_process({.program = "no-such-program-anywhere"}));
     CHECK(base::describe_ending(run_puppet({.args = {"fail"}})) == "exit code: 7");
