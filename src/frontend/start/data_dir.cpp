@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/log/log.h"
 #include "base/paths.h"
+#include "base/process.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "frontend/settings/store.h"
@@ -40,7 +41,8 @@ base::Result<void> copy_whole(const files::path& source, const files::path& targ
 
 /// A folder that is there can still be closed: one start as root leaves it to root.
 base::Result<void> try_to_write_in(const files::path& folder) {
-    const files::path trial = folder / ".trial";
+    // Another copy of the program may start at the same moment.
+    const files::path trial = folder / fmt::format(".trial-{}", base::own_process_id());
     TRY(base::write_file(trial, ""));
     return base::remove_tree(trial);
 }
