@@ -72,9 +72,8 @@ base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& req
 void close_pickers() {
 #ifndef _WIN32
     // SDL has no call for it. Where the desktop has no portal, it starts zenity.
-    std::error_code ignored;
-    for (const auto& process : std::filesystem::directory_iterator("/proc", ignored)) {
-        const auto status = base::open_file(process.path() / "stat", "r");
+    for (const std::filesystem::path& process : base::list_folder("/proc").value_or({})) {
+        const auto status = base::open_file(process / "stat", "r");
         int id = 0, parent = 0;
         if (status && std::fscanf(status->get(), "%d (zenity) %*c %d", &id, &parent) == 2 &&
             parent == getpid())
