@@ -87,9 +87,12 @@ void advance_title(App& app) {
     app.held.keyboard_pad.fresh = {};
 }
 
-void present_once(App& app) {
+/// False while there is nothing to draw.
+bool present_once(App& app) {
     const Instant start = app.clock.now();
-    if (ui_pass(app)) note_presentation(app.pacing, start, app.clock.now());
+    const bool drawn = ui_pass(app);
+    if (drawn) note_presentation(app.pacing, start, app.clock.now());
+    return drawn;
 }
 
 void present(App& app, bool runs, bool late) {
@@ -100,11 +103,11 @@ void present(App& app, bool runs, bool late) {
     const Instant ready_at = app.clock.now();
     const Instant shown_at = has_time ? std::max(time_to_show(app.pacing, ready_at), ready_at) : ready_at;
     if (shown_at > ready_at) app.clock.sleep_until(shown_at);
-    present_once(app);
+    const bool drawn = present_once(app);
 
     // That was the picture in between; the title's own follows half a frame later.
     if (!has_time || !app.game || !doubles_frame_rate(*app.game->system)) return;
-    wait_for_half_frame(app.pacing, app.clock, shown_at);
+    if (drawn) wait_for_half_frame(app.pacing, app.clock, shown_at);
     end_inbetween(*app.game->system);
     present_once(app);
 }
