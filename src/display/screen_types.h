@@ -64,8 +64,8 @@ struct OverlayFrame {
 
 /// The presenter stays usable, unless it is lost itself.
 struct PresentError {
-    /// Happens now and then, and mends itself.
-    bool swapchain_recreated = false;
+    /// The display took no picture just now: that happens now and then, and the next frame mends it.
+    bool passing = false;
     /// The driver was reset, or the GPU or the window's surface taken away: only a presenter that is made
     /// anew can show anything.
     bool presenter_lost = false;

@@ -203,7 +203,10 @@ TEST_CASE_FIXTURE(VulkanWindow, "a display that gives an image once a second hol
         waited += timeout;
         return timeout == 0 ? VK_NOT_READY : VK_TIMEOUT;
     });
-    for (int frame = 0; frame < 600; ++frame) REQUIRE(present({plain(red)}) == "");
+    for (int frame = 0; frame < 600; ++frame) {
+        const std::string error = present({plain(red)});
+        REQUIRE(error == (calls % 60 == 0 ? "" : "the display gave no image"));
+    }
     CHECK(waited <= 1'010'000'000);
     CHECK(shows(screens_in(red, black)));
 

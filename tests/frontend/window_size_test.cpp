@@ -80,7 +80,7 @@ TEST_CASE_FIXTURE(Playing, "only many failed presentations in a row, for two sec
     CHECK_FALSE(fails(20, 1999ms));
     CHECK_FALSE(fails_for_good(app.window, {}, now + 2s));
     CHECK_FALSE(fails(1, 2s));
-    CHECK_FALSE(fails_for_good(app.window, PresentError{.swapchain_recreated = true}, now + 1h));
+    CHECK_FALSE(fails_for_good(app.window, PresentError{.passing = true}, now + 1h));
     CHECK_FALSE(fails(8, 1h));
     CHECK(log.count("presentation failed: lost") == 2);
     CHECK(fails(1, 1h));

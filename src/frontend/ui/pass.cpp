@@ -115,7 +115,7 @@ bool fails_for_good(WindowState& window, const base::Result<void, display::Prese
     // The computer may have slept since the first.
     constexpr u32 least = 10;
     if (result) window.failing_since.reset();
-    if (result || result.error().swapchain_recreated) return false;
+    if (result || result.error().passing) return false;
 
     if (!window.failing_since) {
         logger.error("presentation failed: {}", result.error().text);

@@ -233,9 +233,11 @@ base::Result<void, PresentError> VulkanPresenter::present(platform::PixelSize wi
                                 objects->gpu_lost || tells_of(outcome.error(), VK_ERROR_SURFACE_LOST_KHR),
                             .text = outcome.error().message};
     }
-    if (*outcome != Outcome::out_of_date) return {};
-    return PresentError{.swapchain_recreated = true,
-                        .text = "the swapchain is out of date and was recreated"};
+    if (*outcome == Outcome::done) return {};
+    return PresentError{.passing = true,
+                        .text = *outcome == Outcome::no_image
+                                    ? "the display gave no image"
+                                    : "the swapchain is out of date and was recreated"};
 }
 
 base::Result<void> VulkanPresenter::renew_surface(const platform::Window& window) {

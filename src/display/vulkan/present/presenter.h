@@ -26,8 +26,8 @@ public:
     static base::Result<VulkanPresenter> create(const platform::Window& window);
 
     /// Into a window of that size. A screen without a new picture shows its last one again. While the window
-    /// is minimised, or the display gives no image, nothing is drawn, and the overlay's textures wait for the
-    /// next frame that is.
+    /// is minimised, or the display gives no image, which is a passing error, nothing is drawn, and the
+    /// overlay's textures wait for the next frame that is.
     base::Result<void, PresentError> present(platform::PixelSize window_size, const ScreenView& view,
                                              const ScreenImages& images, const OverlayFrame& overlay);
 
