@@ -121,6 +121,15 @@ TEST_CASE_FIXTURE(Playing, "the window is drawn only while something changes") {
     };
     app.pacing.shown_since = now;
     CHECK(drawn_in(20) == 20);
+    hooks.frame.emplace();
+    run_frames(60);
+    app.pacing.shown_since = now;
+    CHECK(drawn_in(20) == 20);
+    // The console's screens are back, and still where they were.
+    hooks.frame.reset();
+    hooks.holding.emplace();
+    CHECK(drawn_in(1) == 1);
+    hooks.holding.reset();
     app.pacing.paused = true;
     run_frames(60);
     app.pacing.shown_since = now;

@@ -134,8 +134,10 @@ bool ui_pass(App& app) {
     }
     const display::OverlayFrame overlay = handle_ui_commands(app, presenter.window);
     const bool changes_textures = !overlay.texture_updates.empty() || !overlay.textures_to_free.empty();
+    // The hooks' pictures change as they like.
+    if (app.hook_display.frame_shown) app.window.shown.reset();
     const bool changes = changes_picture(app.window, picture_of(app, overlay));
-    if (!changes && !changes_textures && !app.hook_display.frame_shown) return false;
+    if (!changes && !changes_textures) return false;
 
     const auto result = present_frame(presenter, screen_view(app), screens_to_present(app), overlay);
     if (!result) app.window.shown.reset();

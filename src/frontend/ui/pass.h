@@ -10,8 +10,9 @@ namespace frontend {
 struct App;
 struct WindowState;
 
-/// Does nothing without a window. One that lost its surface gets a new one; one whose GPU is lost gets a new
-/// device, and the title goes on in software. Where Vulkan shows nothing any more, OpenGL does.
+/// Says whether it had anything to draw, which is always so without a window. One that lost its surface gets
+/// a new one; one whose GPU is lost gets a new device, and the title goes on in software. Where Vulkan shows
+/// nothing any more, OpenGL does.
 bool ui_pass(App& app);
 
 /// The console's screens, or the hooks' pictures, which are only lent; no pixels while no game runs.
