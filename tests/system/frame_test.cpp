@@ -54,8 +54,8 @@ TEST_CASE(
         return shown;
     };
     CHECK(shown_when_it_takes(10ms) == "....#..#...");
-    CHECK(shown_when_it_takes(2ms) == ".#.#.#.#.#.");
-    CHECK(shown_when_it_takes(500us) == "###########");
+    CHECK(shown_when_it_takes(4ms) == ".#.#.#.#.#.");
+    CHECK(shown_when_it_takes(3ms) == "###########");
 }
 
 TEST_CASE("pictures are seen for one refresh each, although frames cost 3 and 12 ms in turn") {

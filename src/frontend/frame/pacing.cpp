@@ -33,9 +33,10 @@ bool schedule_next_frame(Pacing& pacing, Instant now) {
 
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
     constexpr u32 max_in_a_row = 4;
-    // What a late title can spare in each frame.
-    constexpr Duration spared = 1ms;
-    const bool is_dear = pacing.showing_took > spared * (pacing.skipped_presents + 1);
+    // What is cheap is always shown. The rest may take as much of a frame as one picture of 10 ms in five.
+    constexpr Duration cheap = 3ms, spared = 2ms;
+    const bool is_dear =
+        pacing.showing_took > std::max<Duration>(cheap, spared * (pacing.skipped_presents + 1));
     const bool skip = (pacing.turbo_active && now < pacing.next_present_at) ||
                       (would_hold_up_title && is_dear && pacing.skipped_presents < max_in_a_row);
     pacing.skipped_presents = skip ? pacing.skipped_presents + 1 : 0;
