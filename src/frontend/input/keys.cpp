@@ -70,10 +70,13 @@ bool taken_by_menu(App& app, KeyEvent event) {
     if (event.key != Key::Escape || !app.game) return false;
     if (event.repeat) return true;
     UiState& ui = app.ui;
-    if (ui.game_settings_for)
+    if (ui.game_settings_for) {
         ui.game_settings_for.reset();
-    else if (!std::exchange(ui.settings_open, false))
-        set_menu_open(app, !ui.menu_open);
+        return true;
+    }
+    for (bool* const open : {&ui.settings_open, &ui.cheats_open, &ui.multiplayer_open})
+        if (std::exchange(*open, false)) return true;
+    set_menu_open(app, !ui.menu_open);
     return true;
 }
 

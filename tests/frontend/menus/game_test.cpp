@@ -98,11 +98,12 @@ TEST_CASE_FIXTURE(InGame, "every button of the menu has its effect") {
 }
 
 TEST_CASE_FIXTURE(InGame, "Escape closes what lies on top, until the game goes on") {
-    for (const char* button : {"Settings", "Settings for this game"}) {
+    for (const char* button : {"Settings", "Settings for this game", "Cheats", "Multiplayer"}) {
         press(Key::Escape);
         click({button, "Paused"});
         press(Key::Escape);
         CHECK((app.ui.menu_open && !app.ui.settings_open && !app.ui.game_settings_for));
+        CHECK((!app.ui.cheats_open && !app.ui.multiplayer_open));
         press(Key::Escape);
         CHECK_FALSE(app.ui.covers_game());
     }
