@@ -66,6 +66,7 @@ TEST_CASE("CC names the compiler, and a wrong one is not replaced") {
     REQUIRE(base::write_file(broken.program, "x"));
     CHECK(find_compiler(broken).error().message.starts_with(command_line_text(broken) + " could not be"));
     CHECK(kind_of({puppet_program(), {"echo"}}) == CompilerKind::other);
+    CHECK(kind_of({temp / "zig", {"cc"}}) == CompilerKind::zig);
 }
 
 TEST_CASE_FIXTURE(Workshop, "files are compiled largest first, and one at a time when memory is short") {
@@ -103,6 +104,17 @@ TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being comp
     const auto stop = [](size_t done, size_t) { return done < 2; };
     CHECK(compile_sources(compiler, temp.path, jobs, stop, {}).error().message == "stopped");
     CHECK(order() == "bf");
+}
+
+TEST_CASE_FIXTURE(Workshop, "Zig builds for every computer, and leaves nothing behind when it fails either") {
+    const CompilerCommand zig{puppet_program(), {"zig"}};
+    const auto build = [&] { return compile_and_link(zig, temp.path, jobs, temp / "out", go_on, false); };
+    add("fine.c", 1);
+    CHECK(build());
+    for (const std::string& line : log()) CHECK(line.find("-mcpu=baseline") != line.npos);
+    add("bad.c", 1);
+    CHECK(!build());
+    CHECK(base::list_folder(temp.path)->size() == 3);
 }
 
 TEST_CASE_FIXTURE(Workshop,

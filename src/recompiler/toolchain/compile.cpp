@@ -319,8 +319,9 @@ base::Result<void> compile_and_link(const CompilerCommand& compiler, const path&
                                     const KeepRunning& keep_running) {
     const auto objects =
         compile_sources(compiler, folder, jobs, progress, compile_limits(low_priority), keep_running);
-    const base::Result<void> linked =
-        objects ? link_library(compiler, folder, *objects, library, keep_running) : objects.error();
+    const base::Result<void> linked = objects
+                                          ? link_library(compiler, folder, *objects, library, keep_running)
+                                          : base::Result<void>(objects.error());
     (void)base::remove_tree(folder / zig_cache);
     return linked;
 }

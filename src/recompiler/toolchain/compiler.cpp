@@ -106,7 +106,9 @@ CompilerKind kind_of(const CompilerCommand& compiler, const KeepRunning& keep_ru
     const auto answer = ask_version(compiler, keep_running);
     const std::string version = answer ? answer->output : "";
     if (version.find("Free Software Foundation") != version.npos) return CompilerKind::gcc;
-    return version.find("ziglang") != version.npos ? CompilerKind::zig : CompilerKind::other;
+    // A Linux distribution's own Zig says that it is clang.
+    const bool is_zig = version.find("ziglang") != version.npos || compiler.program.stem() == "zig";
+    return is_zig ? CompilerKind::zig : CompilerKind::other;
 }
 
 std::string command_line_text(const CompilerCommand& compiler) {
