@@ -232,7 +232,7 @@ base::Result<std::vector<std::string>> object_arguments(const path& folder, std:
 
 base::Result<void> run_linker(const CompilerCommand& compiler, const path& folder,
                               std::span<const path> objects, const path& library,
-                              const KeepRunning& keep_running) {
+                              const KeepRunning& keep_running, bool low_priority) {
     if (library.empty()) return base::fail("cannot make an empty path absolute");
     std::error_code failure;
     const path output = std::filesystem::absolute(library, failure);
@@ -254,6 +254,8 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
 
     base::Command command = in_build_folder(compiler_invocation(compiler, args), kind, folder);
     command.keep_running = keep_running;
+    // For Windows, Zig compiles that system's C library first, on every core.
+    command.low_priority = low_priority && kind == CompilerKind::zig;
     const auto run = base::run_process(command);
     append_to_log(folder, printed_by(run));
     TRY(run);
@@ -306,8 +308,9 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
 
 base::Result<void> link_library(const CompilerCommand& compiler, const path& folder,
                                 std::span<const path> objects, const path& library,
-                                const KeepRunning& keep_running) {
-    const base::Result<void> linked = run_linker(compiler, folder, objects, library, keep_running);
+                                const KeepRunning& keep_running, bool low_priority) {
+    const base::Result<void> linked =
+        run_linker(compiler, folder, objects, library, keep_running, low_priority);
     if (keep_running && !keep_running()) return base::fail("stopped");
     if (!linked) return base::fail("linking failed, {}", linked.error());
     return {};
@@ -319,9 +322,9 @@ base::Result<void> compile_and_link(const CompilerCommand& compiler, const path&
                                     const KeepRunning& keep_running) {
     const auto objects =
         compile_sources(compiler, folder, jobs, progress, compile_limits(low_priority), keep_running);
-    const base::Result<void> linked = objects
-                                          ? link_library(compiler, folder, *objects, library, keep_running)
-                                          : base::Result<void>(objects.error());
+    const base::Result<void> linked =
+        objects ? link_library(compiler, folder, *objects, library, keep_running, low_priority)
+                : base::Result<void>(objects.error());
     (void)base::remove_tree(folder / zig_cache);
     return linked;
 }

@@ -44,7 +44,8 @@ compile_sources(const CompilerCommand& compiler, const std::filesystem::path& fo
 /// The objects lie in or below `folder`.
 base::Result<void> link_library(const CompilerCommand& compiler, const std::filesystem::path& folder,
                                 std::span<const std::filesystem::path> objects,
-                                const std::filesystem::path& library, const KeepRunning& keep_running = {});
+                                const std::filesystem::path& library, const KeepRunning& keep_running = {},
+                                bool low_priority = false);
 
 base::Result<void> compile_and_link(const CompilerCommand& compiler, const std::filesystem::path& folder,
                                     std::span<const std::string> jobs, const std::filesystem::path& library,
