@@ -20,8 +20,6 @@ namespace {
 using base::path_to_text;
 using std::filesystem::path;
 
-/// What a compiler needs in memory for each byte of our C, at most.
-constexpr u64 memory_per_source_byte = 360;
 constexpr u64 memory_reserve = u64{1} << 30;
 constexpr unsigned assumed_processors = 4;
 /// Windows starts no program with a command line of 32,767 characters or more.
@@ -127,12 +125,17 @@ base::Command in_build_folder(base::Command command, CompilerKind kind, const pa
     return command;
 }
 
-std::vector<Job> weigh_jobs(const path& folder, std::span<const std::string> names) {
+/// The most that large functions take. Tables take a tenth of it.
+u64 memory_per_source_byte(CompilerKind kind) {
+    return kind == CompilerKind::gcc ? 360 : 280;
+}
+
+std::vector<Job> weigh_jobs(const path& folder, std::span<const std::string> names, CompilerKind kind) {
     std::vector<Job> jobs;
     for (const std::string& name : names) {
         const path source = base::text_to_path(name);
         const u64 size = base::size_of_file(folder / source).value_or(0);
-        jobs.push_back({source, size * memory_per_source_byte});
+        jobs.push_back({source, size * memory_per_source_byte(kind)});
     }
     return jobs;
 }
@@ -288,8 +291,8 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     std::error_code ignored;
     std::filesystem::remove(folder / build_log_name, ignored);
 
-    const std::vector<Job> jobs = weigh_jobs(folder, names);
     const CompilerKind kind = kind_of(compiler, keep_running);
+    const std::vector<Job> jobs = weigh_jobs(folder, names, kind);
     Compilation compilation{
         in_build_folder(compiler_invocation(compiler, compile_options(kind)), kind, folder), progress,
         jobs.size(), CompileQueue(jobs, limits.memory)};
