@@ -97,7 +97,7 @@ TEST_CASE("a unit knows a program by what it can run") {
         REQUIRE(unit.program_info == info);
         upload(fmt::format("Mov o0 c{}; Mov o1 c{}; End", number / 90, number % 90));
     }
-    CHECK(unit.program_infos.size() == 256);
+    CHECK(unit.known_programs.size() == 256);
 }
 
 TEST_CASE("no run depends on a word that does not count") {
@@ -113,7 +113,7 @@ TEST_CASE("no run depends on a word that does not count") {
         ShaderUnit other = unit;
         std::ranges::copy(noise.words(other.program.size()), other.program.begin());
         std::ranges::copy(noise.words(other.operand_descriptors.size()), other.operand_descriptors.begin());
-        for (const auto [place, value] : unit.program_infos.front()->words)
+        for (const auto [place, value] : unit.known_programs.front()->words)
             (place < program_word_count ? other.program[place]
                                         : other.operand_descriptors[place - program_word_count]) = value;
         other.program_info = build_program_info(other.program, other.operand_descriptors, 0);

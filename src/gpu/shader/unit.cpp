@@ -13,8 +13,8 @@ constexpr size_t max_remembered_programs = 256;
 std::shared_ptr<const RunnableProgram> analyze_program(const ShaderUnit& unit) {
     const u64 hash = program_hash(unit.program, unit.operand_descriptors);
     const auto same =
-        std::ranges::find(unit.program_infos, hash, [](const auto& known) { return known->info->hash; });
-    return find_runnable_program(same != unit.program_infos.end()
+        std::ranges::find(unit.known_programs, hash, [](const auto& known) { return known->info->hash; });
+    return find_runnable_program(same != unit.known_programs.end()
                                      ? (*same)->info
                                      : build_program_info(unit.program, unit.operand_descriptors, hash),
                                  unit.operand_descriptors, unit.entry_point);
@@ -28,7 +28,7 @@ u64 program_identity(const ShaderUnit& unit) {
 
 void prepare_shader_unit(ShaderUnit& unit) {
     if (unit.program_info) return;
-    auto& programs = unit.program_infos;
+    auto& programs = unit.known_programs;
     auto found = std::ranges::find_if(programs, [&](const auto& known) {
         return known->entry_point == unit.entry_point && known->is_in(unit.program, unit.operand_descriptors);
     });

@@ -30,7 +30,7 @@ struct ShaderUnit {
     u64 runnable_identity = 0; ///< while `program_info` is there
 
     /// Programs met before, the last used first: a title switches among a few all the time.
-    std::vector<std::shared_ptr<const RunnableProgram>> program_infos;
+    std::vector<std::shared_ptr<const RunnableProgram>> known_programs;
 };
 
 /// Makes sure that `program_info` is there.
