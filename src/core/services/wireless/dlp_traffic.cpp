@@ -115,12 +115,15 @@ DlpGuestRecord* next_to_receive(DlpServer& server) {
     return next;
 }
 
+/// While the line takes all at once the messages grow: a guest that is busy for a moment has room for only so
+/// many, and one that misses any never gets its child.
 void send_next_pieces(System& system, std::span<const u8> child) {
-    for (u64 sent = 0; sent < max_bytes_per_step && link_unsent(*system.room_link) < bytes_at_a_time;
-         sent += bytes_at_a_time) {
+    for (u64 sent = 0, size = 0;
+         sent < max_bytes_per_step && link_unsent(*system.room_link) < bytes_at_a_time; sent += size) {
         DlpGuestRecord* const guest = next_to_receive(system.dlp);
         if (guest->sent == child.size()) return;
-        const auto piece = child.subspan(guest->sent, std::min(bytes_at_a_time, child.size() - guest->sent));
+        size = std::clamp(sent, bytes_at_a_time, dlp_piece_size);
+        const auto piece = child.subspan(guest->sent, std::min(size, child.size() - guest->sent));
         dlp_send(system, guest->mac,
                  wireless::DlpPiece{guest->sent, child.size(), {piece.begin(), piece.end()}});
         guest->sent += piece.size();
