@@ -151,7 +151,7 @@ TEST_CASE("a link that is not drained keeps the newest 4,096 packets, and a new 
     const OpenRoom open;
     const Connection sender = open.join("a"), receiver = open.join("b");
     const auto send = [&](u32 count, std::string mark) {
-        for (u32 i = 0; i < count; ++i) link_send({sender->client}, broadcast_mac, {u8(i), u8(i >> 8)});
+        for (u32 i = 0; i < count; ++i) link_send({sender->client}, broadcast_mac, {1, u8(i), u8(i >> 8)});
         room_set_playing(*sender, mark);
         REQUIRE(comes_to_list(receiver, 2));
         REQUIRE(eventually([&] { return room_members(*receiver)[0].playing == mark; }));
@@ -162,7 +162,7 @@ TEST_CASE("a link that is not drained keeps the newest 4,096 packets, and a new 
     send(4097, "after");
     const auto packets = link_drain(link).packets;
     REQUIRE(packets.size() == 4096);
-    CHECK(packets.front().payload == std::vector<u8>{1, 0});
+    CHECK(packets.front().payload == std::vector<u8>{1, 1, 0});
 }
 
 TEST_CASE("after a long pause a player still hears who left, whatever was said for the moment since") {
@@ -190,6 +190,12 @@ TEST_CASE("a title that runs away does not crowd out the others") {
     now += seconds{1};
     for (u32 frame = 0; frame < 600; ++frame, now += microseconds{16'667})
         for (u32 packet = 0; packet < 15; ++packet) CHECK(allowance.take(now));
+
+    // A beacon is larger than most data, and comes by the console's clock too.
+    FakeRoom room;
+    const Station fast(room), other(room);
+    for (u32 i = 0; i < 4000; ++i) fast.send(broadcast_mac, wireless::Beacon{});
+    CHECK(other.heard().size() < 4000);
 }
 
 TEST_CASE("no member can make the others' list unreadable, or keep a player out") {
@@ -237,12 +243,10 @@ TEST_CASE("sixteen members talk at once, and one that stops reading is not notic
     CHECK(room_connect(open.address, "17th", "").error().message.ends_with("the room is full"));
     // More than the system's buffers hold, so that all that follows meets a full connection.
     for (u32 i = 0; i < 300; ++i)
-        link_send({members[0]->client}, {0x02, 0x4D, 0x4B, 0, 0, 1}, std::vector<u8>(max_room_payload));
+        link_send({members[0]->client}, {0x02, 0x4D, 0x4B, 0, 0, 1}, std::vector<u8>(max_room_payload, 1));
 
-    // None of these is a game's own data, of which a busy computer may lose some.
-    const auto packet_of = [](u32 number) {
-        return counting_bytes(payload_size, momentary_kind + 1 + number);
-    };
+    // None of these is momentary, of which a busy computer may lose some.
+    const auto packet_of = [](u32 number) { return counting_bytes(payload_size, data_kind + 1 + number); };
     std::vector<std::jthread> threads;
     for (const Connection& member : members)
         threads.emplace_back([&packet_of, link = RoomLink{member->client}] {
@@ -269,7 +273,7 @@ TEST_CASE("a member that takes no byte is dropped, and can come back") {
     const base::Socket deaf = open.greet({.nickname = "deaf"}).first;
     REQUIRE(comes_to_list(talker, 2));
     CHECK(eventually([&] {
-        link_send({talker->client}, broadcast_mac, std::vector<u8>(max_room_payload));
+        link_send({talker->client}, broadcast_mac, std::vector<u8>(max_room_payload, 1));
         return room_members(*talker).size() == 1;
     }));
     CHECK(room_connect(open.address, "deaf", ""));

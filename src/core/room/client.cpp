@@ -69,7 +69,7 @@ base::Result<void> start_threads(RoomConnection& connection) {
 }
 
 void make_room(std::deque<RoomPacket>& incoming) {
-    const auto first = std::ranges::find_if(incoming, gives_way, &RoomPacket::payload);
+    const auto first = std::ranges::find_if(incoming, is_momentary, &RoomPacket::payload);
     incoming.erase(first == incoming.end() ? incoming.begin() : first);
 }
 

@@ -27,7 +27,7 @@ struct RoomArrivals {
     bool has_left(const MacAddress& station) const;
 };
 
-/// How much of a game's own data may still go out. No title at its own speed comes near the limit; a
+/// How many momentary packets may still go out. No title at its own speed comes near the limit; a
 /// fast-forward would send a hundred times the usual, and crowd out the others.
 struct Allowance {
     static constexpr f64 packets_a_second = 1000, most = 1000;
@@ -43,7 +43,7 @@ struct RoomClient {
     static constexpr size_t max_incoming = 4096;
 
     struct Inbox {
-        /// When it is full, the oldest that gives way goes, so that after a pause nobody has left unnoticed.
+        /// When it is full, the oldest momentary one goes, so that after a pause nobody has left unnoticed.
         std::deque<RoomPacket> incoming;
         std::shared_ptr<const std::vector<Member>> members;
     };

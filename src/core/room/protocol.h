@@ -73,15 +73,12 @@ using MemberMessage = std::variant<to_room::Hello, to_room::Playing, to_room::Se
 using RoomMessage =
     std::variant<from_room::Welcome, from_room::Refused, from_room::Members, from_room::Packet>;
 
-/// A payload that begins with `momentary_kind` is a game's own data, which is worth nothing once it is late.
-/// All else must arrive, but a beacon is soon followed by the next one.
-inline constexpr u8 beacon_kind = 0, momentary_kind = 6;
+/// Payloads that begin with these are beacons and a game's own data. Either is worth nothing once it is late,
+/// since the next one follows soon. All else must arrive.
+inline constexpr u8 beacon_kind = 0, data_kind = 6;
 
 inline bool is_momentary(std::span<const u8> payload) {
-    return !payload.empty() && payload.front() == momentary_kind;
-}
-inline bool gives_way(std::span<const u8> payload) {
-    return is_momentary(payload) || (!payload.empty() && payload.front() == beacon_kind);
+    return !payload.empty() && (payload.front() == beacon_kind || payload.front() == data_kind);
 }
 
 /// Length and body. All who are sent the same message share its bytes.

@@ -123,7 +123,7 @@ bool is_download_play(const WirelessMessage& message) {
 }
 
 static_assert(std::is_same_v<std::variant_alternative_t<beacon_kind, WirelessMessage>, wireless::Beacon>);
-static_assert(std::is_same_v<std::variant_alternative_t<momentary_kind, WirelessMessage>, wireless::Data>);
+static_assert(std::is_same_v<std::variant_alternative_t<data_kind, WirelessMessage>, wireless::Data>);
 
 base::Result<std::vector<u8>> encode_wireless_message(const WirelessMessage& message) {
     auto bytes = base::encode_compact(message, base::as::tag);
