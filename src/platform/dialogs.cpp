@@ -71,13 +71,13 @@ base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& req
 
 void close_pickers() {
 #ifndef _WIN32
-    // SDL has no call for it. Where the desktop has no portal, it starts zenity.
+    // SDL has no call for it. Where the desktop has no portal, it starts zenity, deaf to all but SIGKILL.
     for (const std::filesystem::path& process : base::list_folder("/proc").value_or({})) {
         const auto status = base::open_file(process / "stat", "r");
         int id = 0, parent = 0;
         if (status && std::fscanf(status->get(), "%d (zenity) %*c %d", &id, &parent) == 2 &&
             parent == getpid())
-            kill(id, SIGTERM);
+            kill(id, SIGKILL);
     }
 #endif
 }

@@ -2,6 +2,7 @@
 
 import os
 import subprocess
+import sys
 from array import array
 from pathlib import Path
 
@@ -152,7 +153,13 @@ class WindowTest(WindowCase):
         self.quit()
 
     def test_an_open_picker_ends_with_the_program(self):
-        picker = '#!/bin/sh\n[ "$1" = --version ] && exit\necho $$ >asked\nwhile /bin/sleep 1; do :; done\n'
+        # Python keeps the signals blocked that are so when it starts; a shell would not.
+        picker = f"""#!{sys.executable}
+import os, sys, time
+if sys.argv[1] != "--version":
+    print(os.getpid(), file=open("asked", "w"), flush=True)
+    time.sleep(600)
+"""
         self.put("bin/zenity", picker.encode()).chmod(0o755)
         asked = self.put("asked", b"")
         self.start_display()
