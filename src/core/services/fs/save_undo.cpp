@@ -1,12 +1,13 @@
 #include "core/services/fs/save_undo.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <optional>
 
 #include "base/bytes.h"
 #include "base/city_hash.h"
 #include "base/environment.h"
-#include "base/file_map.h"
 #include "base/files.h"
 #include "base/system_error.h"
 #include "base/text.h"
@@ -117,11 +118,15 @@ base::Result<void> move_back(const Path& from, const Path& to) {
     return {};
 }
 
+/// Mapping a file that has just been written costs far more than reading it.
 std::string sum_of(const Path& file) {
-    const auto map = base::FileMap::open(file);
+    const auto opened = base::open_file(file, "rb");
+    if (!opened) return "?";
     u64 sum = 0;
-    const bool whole = map && base::survive_shrinking_files([&] { sum = base::city_hash64(map->bytes()); });
-    return whole ? fmt::format("{:016X}", sum) : "?";
+    std::array<u8, 0x10000> part;
+    while (const size_t size = std::fread(part.data(), 1, part.size(), opened->get()))
+        sum = std::rotl(sum, 1) ^ base::city_hash64(std::span(part).first(size));
+    return std::ferror(opened->get()) ? "?" : fmt::format("{:016X}", sum);
 }
 
 std::string sum_of_text(std::string_view text) {
