@@ -19,8 +19,10 @@ using namespace std::chrono_literals;
 
 /// Two seconds, and half a minute.
 constexpr u32 frames_until_settled = 120, longest_save = 1800;
-/// When a slow disk has so many saves to write, the last of them goes on instead of another one.
+/// When a slow disk has so many saves to write, the next one waits for it. In vain, it joins the last of
+/// them, which then no longer counts until this one does.
 constexpr size_t max_steps = 16;
+constexpr auto patience = 1s;
 /// Saves that follow each other closely are written as one.
 constexpr auto gathering_time = 200ms;
 
@@ -70,8 +72,11 @@ bool SaveKeeper::take_lock() {
 
 base::Result<void> SaveKeeper::keep(const Path& entry, InPlace in_place) {
     if (!is_open && (unprotected || !take_lock())) return {};
-    const std::lock_guard guard(mutex);
-    if (!is_open) TRY(open_step());
+    std::unique_lock guard(mutex);
+    if (!is_open) {
+        progress.wait_for(guard, patience, [&] { return steps.size() < max_steps; });
+        TRY(open_step());
+    }
     return keep_entry(steps.back(), entry, in_place);
 }
 
@@ -223,14 +228,15 @@ void SaveKeeper::forget_written_steps() {
     std::unique_lock guard(mutex);
     const auto first_unwritten =
         std::ranges::find_if(steps, [&](const UndoStep& step) { return step.number > writing; });
-    const std::vector<UndoStep> written(steps.begin(), first_unwritten);
+    const std::vector<UndoStep> over(steps.begin(), first_unwritten);
     guard.unlock();
-    for (const UndoStep& step : written) forget_step(step);
+    for (const UndoStep& step : over) forget_step(step);
 
     guard.lock();
-    steps.erase(steps.begin(), steps.begin() + static_cast<ptrdiff_t>(written.size()));
+    steps.erase(steps.begin(), steps.begin() + static_cast<ptrdiff_t>(over.size()));
     std::erase_if(unwritten, [&](const auto& entry) { return entry.second <= writing; });
     if (steps.empty()) std::ignore = base::remove_tree(undo_folder(save));
+    progress.notify_one();
 }
 
 } // namespace core

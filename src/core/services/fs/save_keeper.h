@@ -72,7 +72,7 @@ private:
 
     // For both threads.
     std::mutex mutex;
-    std::condition_variable_any wake;
+    std::condition_variable_any wake, progress;
     bool has_work = false;
     /// The oldest first. While `is_open`, the last one is that of the save which has begun; only the
     /// console's thread changes this.
