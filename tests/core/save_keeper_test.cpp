@@ -176,7 +176,11 @@ TEST_CASE_FIXTURE(Saves, "who puts another save there before the next start keep
         });
         return found == left;
     };
-    CHECK(stays([](const files::path& place) { put_file(place / "a", "mine"); }));
+    // Not at once, for some systems tell a file's time in whole seconds.
+    CHECK(stays([](const files::path& place) {
+        put_file(place / "a", "mine");
+        files::last_write_time(place / "a", files::file_time_type::clock::now() + std::chrono::seconds{2});
+    }));
     CHECK(stays([](const files::path& place) { files::remove_all(place); }));
     CHECK(stays([&](const files::path& place) {
         files::remove_all(place);
