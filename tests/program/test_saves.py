@@ -28,7 +28,9 @@ class Saves(WindowCase):
                 said = game.stderr.readline()
             time.sleep(seed.uniform(0, 0.05))
             game.kill()
-            last = int(re.findall(r"ends (\d+)", said + game.communicate()[1])[-1])
+            # Not with `communicate`, which skips what was read ahead.
+            last = int(re.findall(r"ends (\d+)", said + game.stderr.read())[-1])
+            game.wait()
             self.assertIn(self.find_page(), (last, last + 1))
 
     def test_a_closed_window_lets_the_save_be_finished(self):
