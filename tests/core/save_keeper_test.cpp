@@ -188,6 +188,15 @@ TEST_CASE_FIXTURE(Saves, "who puts another save there before the next start keep
         files::last_write_time(place / "a", files::file_time_type::clock::now() - std::chrono::years{1});
     }));
     CHECK_FALSE(stays([](const files::path&) {}));
+    // As Windows dates the last change.
+    CHECK_FALSE(stays([](const files::path& place) {
+        for (const files::path& step : base::list_folder(undo_folder(place)).value_or({})) {
+            const files::path until = step / "until";
+            if (!base::is_file(until)) continue;
+            files::last_write_time(until,
+                                   std::chrono::floor<std::chrono::seconds>(files::last_write_time(until)));
+        }
+    }));
 }
 
 TEST_CASE_FIXTURE(Saves, "a second copy of the program neither takes back nor keeps anything") {

@@ -169,6 +169,8 @@ bool was_finished(const UndoStep& step) {
 /// Whether each file that the title has made or changed is dated from that step. Nobody else's is: copies
 /// keep their date or get that of the day.
 bool is_as_title_left_it(const UndoStep& step) {
+    // On Windows the title's last change was dated in whole seconds, and this may be Linux.
+    constexpr auto coarsest = 1s;
     const auto since = time_of(step.folder / "since"), until = time_of(step.folder / "until");
     const std::set<Path> created = files_of(step.folder / "new", "");
     if (!since || !until) return false;
@@ -180,7 +182,7 @@ bool is_as_title_left_it(const UndoStep& step) {
     for (const Path& name : created) files.merge(files_of(home_of(step), name));
     return std::ranges::all_of(files, [&](const Path& name) {
         const auto time = time_of(home_of(step) / name);
-        return time && *time >= *since && *time <= *until;
+        return time && *time >= *since && *time < *until + coarsest;
     });
 }
 
