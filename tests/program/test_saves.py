@@ -17,7 +17,7 @@ class Saves(WindowCase):
         self.assertEqual((len(pages), len(set(pages))), (8, 1), said)
         return int(pages[0])
 
-    def test_a_killed_program_leaves_the_last_page_or_the_one_before(self):
+    def test_a_killed_program_leaves_a_whole_page_that_is_no_older_than_it_said(self):
         seed = random.Random(1)
         command = [BUILD / "bin" / "morvek", TITLES / "diary" / "commits.cxi", "--headless", "100000000", "--mute"]
         for _ in range(12):
@@ -31,7 +31,8 @@ class Saves(WindowCase):
             # Not with `communicate`, which skips what was read ahead.
             last = int(re.findall(r"ends (\d+)", said + game.stderr.read())[-1])
             game.wait()
-            self.assertIn(self.find_page(), (last, last + 1))
+            # The title's last words may have died with the program.
+            self.assertGreaterEqual(self.find_page(), last)
 
     def test_a_closed_window_lets_the_save_be_finished(self):
         self.start_display()
