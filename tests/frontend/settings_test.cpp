@@ -247,7 +247,7 @@ TEST_CASE_FIXTURE(SettingsFolder, "what cannot be read is told once and kept for
         put(texts[i]);
         const LoadedSettings loaded = load_settings();
         CHECK(loaded.settings == Settings{.scale = 7});
-        CHECK(loaded.notice.value().find(base::path_to_text(copies[i])) != std::string::npos);
+        CHECK(loaded.notice.value().ends_with(base::path_to_text(copies[i].filename()) + "."));
         CHECK(*base::read_text_file(copies[i]) == texts[i]);
         CHECK((load_settings().settings == loaded.settings && !load_settings().notice));
     }

@@ -241,13 +241,16 @@ TEST_CASE("a state loads into the edition that it is from, and not into another 
     using namespace std::string_view_literals;
     const LogCapture log;
     const TempFolder folder;
+    u32 images = 0;
     const auto boot_with = [&](std::string_view what, std::string_view instead) {
         std::vector<u8> image = packaged_bytes("game.cxi");
         const auto place = std::ranges::search(image, base::bytes_of(what));
         REQUIRE(!place.empty());
         std::ranges::copy(base::bytes_of(instead), place.begin());
-        put_file(folder / "game.cxi", image);
-        return *boot_console({.recompiled = false}, folder / "game.cxi");
+        // Windows replaces no file that a console has open.
+        const std::filesystem::path file = folder / fmt::format("{}.cxi", ++images);
+        put_file(file, image);
+        return *boot_console({.recompiled = false}, file);
     };
     const OwnedSystem game = boot_with("game"sv, "game"sv), other_code = boot_with("game"sv, "Game"sv),
                       other_files = boot_with("t\0i\0t\0l"sv, "T\0i\0t\0l"sv);

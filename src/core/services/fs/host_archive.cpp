@@ -97,8 +97,11 @@ void ensure_archive_dir(const HostFolder& folder) {
 /// The last of a disk is for other programs, which suffer without it.
 base::Result<void> require_room(const Path& file, u64 bytes) {
     constexpr u64 most_kept_free = 256 << 20;
+    // A file without a place here never opens, and Windows' library would throw.
+    const Path folder = file.parent_path();
+    if (folder.empty()) return {};
     std::error_code unknown;
-    const auto disk = std::filesystem::space(file.parent_path(), unknown);
+    const auto disk = std::filesystem::space(folder, unknown);
     const u64 kept_free = std::min<u64>(most_kept_free, disk.capacity / 16);
     if (!unknown && bytes > disk.capacity) return larger_than_disk();
     if (unknown || (disk.available >= kept_free && disk.available - kept_free >= bytes)) return {};
