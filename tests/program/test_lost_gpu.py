@@ -52,10 +52,11 @@ class LostGpu(MenuCase):
         self.expect("shown straight from the GPU")
         self.expect_coin(1)
 
-        # A renderer that draws nothing does not notice the loss by itself.
+        # A renderer that draws nothing does not notice the loss by itself, nor does a menu that stands still.
         self.press("Escape")
-        self.find("Resume")
+        resume = self.find("Resume")
         (self.folder / "lost").touch()
+        self.tool("xdotool", "mousemove", *resume)
         self.read_the_notice()
         self.click("Resume")
         self.expect_coin(1)
