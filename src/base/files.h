@@ -24,7 +24,7 @@ Result<File> open_file(const std::filesystem::path& path, std::string_view mode)
 /// A new file for writing alone, which other programs may move or remove meanwhile.
 Result<File> create_movable_file(const std::filesystem::path& path);
 
-/// An existing one, likewise, for `write_to_disk`.
+/// An existing one, likewise, for reading and `write_to_disk`.
 Result<File> open_movable_file(const std::filesystem::path& path);
 
 /// `std::fseek` from the start, beyond 2 GiB too.

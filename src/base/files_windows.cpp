@@ -61,11 +61,11 @@ std::error_code denied_or_in_use(const std::error_code& code, const Path& path) 
     return system_code(ERROR_SHARING_VIOLATION);
 }
 
-/// For writing.
+/// For reading and writing.
 Result<HANDLE> open_handle(const Path& path, DWORD shared, DWORD disposition) {
     HANDLE opened = INVALID_HANDLE_VALUE;
     TRY(insist(path, [&] {
-        opened = CreateFileW(path.c_str(), GENERIC_WRITE, shared, nullptr, disposition,
+        opened = CreateFileW(path.c_str(), GENERIC_READ | GENERIC_WRITE, shared, nullptr, disposition,
                              FILE_FLAG_BACKUP_SEMANTICS, nullptr);
         return opened != INVALID_HANDLE_VALUE ? std::error_code() : system_code(GetLastError());
     }));
@@ -100,7 +100,7 @@ Result<File> create_movable_file(const Path& path) {
 Result<File> open_movable_file(const Path& path) {
     const auto opened = open_handle(path, shared_with_everybody, OPEN_EXISTING);
     TRY(opened);
-    return File(_fdopen(_open_osfhandle(reinterpret_cast<intptr_t>(*opened), 0), "ab"));
+    return File(_fdopen(_open_osfhandle(reinterpret_cast<intptr_t>(*opened), 0), "r+b"));
 }
 
 bool seek_file(std::FILE* file, u64 offset) {

@@ -2,6 +2,7 @@
 // again.
 #include <map>
 #include <random>
+#include <thread>
 
 #include <doctest/doctest.h>
 
@@ -138,6 +139,27 @@ TEST_CASE_FIXTURE(Saves, "at any moment the save is the last whole one") {
     }
     REQUIRE(keeper.commit());
     CHECK(eventually([&] { return !base::path_exists(undo_folder(save)); }));
+}
+
+TEST_CASE_FIXTURE(Saves, "also when little of a large file changes") {
+    const auto name = save.filename().string() + "/large";
+    std::mt19937 random{1};
+    const auto change = [&] {
+        auto file = host_archive_open_file(folder, "large", true);
+        const std::string text(random() % 1000, static_cast<char>(random()));
+        REQUIRE(host_file_write_at(*file, random() % (3 << 19), base::bytes_of(text)));
+    };
+    REQUIRE(write("large", std::string(1 << 20, 'a')));
+    for (u32 step = 0; step < 30; ++step) {
+        REQUIRE(keeper.commit());
+        const Contents whole = now();
+        // Now and then the copy is ready, and the save before on the disk.
+        std::this_thread::sleep_for(std::chrono::milliseconds{random() % 4 * 100});
+        for (u32 count = random() % 4; count != 0; --count) change();
+        CAPTURE(step);
+        const bool same = after_the_end().at(name) == whole.at(name);
+        REQUIRE(same);
+    }
 }
 
 TEST_CASE_FIXTURE(Saves, "a title that never commits has saved after two quiet seconds") {

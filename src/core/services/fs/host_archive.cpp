@@ -60,9 +60,9 @@ FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
 }
 
 /// Whatever makes, changes or removes an entry goes through here.
-base::Result<void> apply(SaveKeeper* keeper, const Path& entry, auto change,
-                         InPlace in_place = InPlace::copy) {
-    return keeper ? keeper->change(entry, in_place, change) : change();
+base::Result<void> apply(SaveKeeper* keeper, const Path& entry, auto change, InPlace in_place = InPlace::copy,
+                         std::optional<FilePart> part = {}) {
+    return keeper ? keeper->change(entry, in_place, change, part) : change();
 }
 
 base::Result<void> remove(SaveKeeper* keeper, const Path& entry) {
@@ -309,8 +309,8 @@ size_t host_file_read_at(const HostFile& file, u64 offset, std::span<u8> destina
 
 FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> bytes) {
     make_if_new_here(file);
-    const auto written =
-        apply(file.keeper, file.path, [&] { return write_with_room(file.path, offset, bytes); });
+    const auto write = [&] { return write_with_room(file.path, offset, bytes); };
+    const auto written = apply(file.keeper, file.path, write, InPlace::copy, FilePart{offset, bytes.size()});
     if (written) return {};
     host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file.path), written.error());
     return code_of_failure(written.error(), file.archive);

@@ -28,12 +28,14 @@ constexpr auto gathering_time = 200ms;
 
 } // namespace
 
-SaveKeeper::SaveKeeper(Path save_folder) : save(std::move(save_folder)) {
+SaveKeeper::SaveKeeper(Path save_folder)
+    : save(std::move(save_folder)), copies(undo_folder(save) / "copies") {
     if (base::is_folder(save)) take_lock();
 }
 
 base::Result<void> SaveKeeper::change(const Path& entry, InPlace in_place,
-                                      const std::function<base::Result<void>()>& operation) {
+                                      const std::function<base::Result<void>()>& operation,
+                                      std::optional<FilePart> part) {
     if (is_in_save(entry)) {
         quiet = 0;
         const auto kept = keep(entry, in_place);
@@ -43,7 +45,7 @@ base::Result<void> SaveKeeper::change(const Path& entry, InPlace in_place,
         }
         if (!kept) give_up(kept.error());
     }
-    const auto changed = operation();
+    const auto changed = is_in_save(entry) ? copies.change(entry, part, operation) : operation();
 
     const std::lock_guard guard(mutex);
     if (!changed) {
@@ -66,8 +68,11 @@ bool SaveKeeper::take_lock() {
     if (lock) return true;
     std::ignore = base::create_folders(save.parent_path());
     lock = take_save_lock(save);
-    if (lock) undo_interrupted_save(save);
-    return lock.has_value();
+    if (!lock) return false;
+    undo_interrupted_save(save);
+    const std::lock_guard guard(mutex);
+    if (!large_files().empty()) want_disk();
+    return true;
 }
 
 base::Result<void> SaveKeeper::keep(const Path& entry, InPlace in_place) {
@@ -77,7 +82,7 @@ base::Result<void> SaveKeeper::keep(const Path& entry, InPlace in_place) {
         progress.wait_for(guard, patience, [&] { return steps.size() < max_steps; });
         TRY(open_step());
     }
-    return keep_entry(steps.back(), entry, in_place);
+    return keep_entry(steps.back(), entry, in_place, copies);
 }
 
 base::Result<void> SaveKeeper::open_step() {
@@ -126,7 +131,7 @@ bool SaveKeeper::settle() {
     const std::lock_guard guard(mutex);
     note_unwritten(steps.back());
     const auto names = unwritten | std::views::keys;
-    if (const auto written = write_sums(steps.back(), {names.begin(), names.end()}); !written)
+    if (const auto written = write_sums(steps.back(), {names.begin(), names.end()}, copies); !written)
         host_archive_log.warn("fs: a save counts only once it is on the disk, {}", written.error());
     is_open = false;
     want_disk();
@@ -146,6 +151,7 @@ void SaveKeeper::take_open_step_back() {
         host_archive_log.error("fs: could not put back the old save, {}", taken.error());
     steps.pop_back();
     is_open = false;
+    copies.forget_all();
 }
 
 void SaveKeeper::end_of_frame() {
@@ -172,6 +178,7 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
         if (!wake.wait(guard, stop, [&] { return has_work; })) return;
         wake.wait_for(guard, stop, gathering_time, [] { return false; });
         has_work = false;
+        const bool rests = !is_open;
         writing = is_open ? last_number - 1 : last_number;
         const std::set<Path> elsewhere = std::exchange(unwritten_elsewhere, {}), names = names_to_write();
         guard.unlock();
@@ -184,6 +191,7 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
             forget_written_steps();
         else
             host_archive_log.error("fs: a save may not have reached the disk, {}", written.error());
+        if (rests) copies.prepare(large_files(), stop);
     }
 }
 
@@ -230,13 +238,26 @@ void SaveKeeper::forget_written_steps() {
         std::ranges::find_if(steps, [&](const UndoStep& step) { return step.number > writing; });
     const std::vector<UndoStep> over(steps.begin(), first_unwritten);
     guard.unlock();
-    for (const UndoStep& step : over) forget_step(step);
+    for (const UndoStep& step : over) {
+        release_step(step);
+        for (const Path& name : step.old_names)
+            copies.reuse(save.parent_path() / name, step.folder / "old" / name);
+        forget_step(step);
+    }
 
     guard.lock();
     steps.erase(steps.begin(), steps.begin() + static_cast<ptrdiff_t>(over.size()));
     std::erase_if(unwritten, [&](const auto& entry) { return entry.second <= writing; });
-    if (steps.empty()) std::ignore = base::remove_tree(undo_folder(save));
+    std::error_code not_empty;
+    if (steps.empty()) std::filesystem::remove(undo_folder(save), not_empty);
     progress.notify_one();
+}
+
+std::set<std::filesystem::path> SaveKeeper::large_files() const {
+    std::set<Path> files;
+    for (const Path& name : files_of(save.parent_path(), save.filename()))
+        if (const Path file = save.parent_path() / name; is_large(file)) files.insert(file);
+    return files;
 }
 
 } // namespace core

@@ -24,9 +24,10 @@ public:
     explicit SaveKeeper(std::filesystem::path save);
 
     /// Runs `operation`, which makes, changes or removes `entry`. Outside the save everything counts at once,
-    /// and only has to reach the disk.
+    /// and only has to reach the disk. A large file costs less when no more than `part` of it changes.
     base::Result<void> change(const std::filesystem::path& entry, InPlace in_place,
-                              const std::function<base::Result<void>()>& operation);
+                              const std::function<base::Result<void>()>& operation,
+                              std::optional<FilePart> part = {});
 
     /// False when a part of the save found no room on the disk: then the old one is there again.
     bool commit();
@@ -58,6 +59,7 @@ private:
     base::Result<void> write_save(const std::set<Path>& names);
     std::optional<base::File> open_as_written(const Path& name);
     void forget_written_steps();
+    std::set<Path> large_files() const;
 
     const Path save;
     std::optional<base::FileLock> lock;
@@ -84,6 +86,7 @@ private:
     /// The names in the save whose contents may not be on the disk, with the last step that changed each.
     std::map<Path, u64> unwritten;
     std::set<Path> unwritten_elsewhere;
+    SaveCopies copies;
 
     /// Ends before the rest goes.
     std::jthread writer;

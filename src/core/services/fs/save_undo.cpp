@@ -1,8 +1,6 @@
 #include "core/services/fs/save_undo.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <optional>
 
 #include "base/bytes.h"
@@ -40,12 +38,6 @@ void set_until(const UndoStep& step, Time time) {
     std::filesystem::last_write_time(step.folder / "until", time, ignored);
 }
 
-base::Result<void> copy_over(const Path& from, const Path& to) {
-    std::error_code code;
-    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, code);
-    return base::result_of(code);
-}
-
 base::Result<void> make_mark(const Path& file) {
     TRY(base::remove_tree(file));
     TRY(base::create_folders(file.parent_path()));
@@ -61,37 +53,38 @@ bool is_new(const UndoStep& step, Path name) {
 
 /// For a file that cannot be moved, because it is a link, lies on another disk or is open elsewhere: it will
 /// change where it lies, so what it was has to be on the disk before.
-base::Result<void> keep_by_copy(const Path& file, const Path& copy, const Path& kept) {
-    TRY(copy_over(file, copy));
+base::Result<void> keep_by_copy(const Path& file, const Path& copy, const Path& kept, SaveCopies& copies) {
+    TRY(copies.copy(file, copy));
     TRY(base::write_to_disk(copy));
     return base::rename_file(copy, kept);
 }
 
-base::Result<void> keep_file(const UndoStep& step, const Path& file, const Path& kept, InPlace in_place) {
+base::Result<void> keep_file(const UndoStep& step, const Path& file, const Path& kept, InPlace in_place,
+                             SaveCopies& copies) {
     const Path copy = step.folder / "copy";
     TRY(base::create_folders(kept.parent_path()));
-    if (in_place == InPlace::copy) TRY(copy_over(file, copy));
-    if (base::is_link(file) || !base::rename_file(file, kept)) return keep_by_copy(file, copy, kept);
+    if (in_place == InPlace::copy) TRY(copies.copy(file, copy));
+    if (base::is_link(file) || !base::rename_file(file, kept)) return keep_by_copy(file, copy, kept, copies);
     if (in_place == InPlace::nothing) return {};
     const auto replaced = base::rename_file(copy, file);
     if (!replaced) std::ignore = base::rename_file(kept, file);
     return replaced;
 }
 
-base::Result<void> keep_name(UndoStep& step, const Path& name, InPlace in_place) {
+base::Result<void> keep_name(UndoStep& step, const Path& name, InPlace in_place, SaveCopies& copies) {
     if (is_new(step, name)) return {};
     const Path place = home_of(step) / name, kept = step.folder / "old" / name;
     if (is_real_folder(place)) {
         TRY(base::create_folders(kept));
         const auto entries = base::list_folder(place);
         TRY(entries);
-        for (const Path& entry : *entries) TRY(keep_name(step, name / entry.filename(), in_place));
+        for (const Path& entry : *entries) TRY(keep_name(step, name / entry.filename(), in_place, copies));
     } else if (!base::path_exists(place)) {
         // Also what the title has deleted in this step: whatever comes there has nothing to do with that.
         TRY(make_mark(step.folder / "new" / name));
         step.new_names.insert(name);
     } else if (!step.old_names.contains(name)) {
-        TRY(keep_file(step, place, kept, in_place));
+        TRY(keep_file(step, place, kept, in_place, copies));
         step.old_names.insert(name);
     }
     return {};
@@ -116,17 +109,6 @@ base::Result<void> move_back(const Path& from, const Path& to) {
         TRY(is_folder ? move_back(entry, target) : base::rename_file(entry, target));
     }
     return {};
-}
-
-/// Mapping a file that has just been written costs far more than reading it.
-std::string sum_of(const Path& file) {
-    const auto opened = base::open_file(file, "rb");
-    if (!opened) return "?";
-    u64 sum = 0;
-    std::array<u8, 0x10000> part;
-    while (const size_t size = std::fread(part.data(), 1, part.size(), opened->get()))
-        sum = std::rotl(sum, 1) ^ base::city_hash64(std::span(part).first(size));
-    return std::ferror(opened->get()) ? "?" : fmt::format("{:016X}", sum);
 }
 
 std::string sum_of_text(std::string_view text) {
@@ -161,7 +143,7 @@ bool was_finished(const UndoStep& step) {
     const auto sums = read_sums(step);
     if (!sums) return false;
     for (const auto& [sum, name] : *sums)
-        if (sum_of(home_of(step) / name) != sum) return false;
+        if (sum_of_file(home_of(step) / name) != sum) return false;
     for (const auto& [sum, name] : *sums) std::ignore = base::write_to_disk(home_of(step) / name);
     return true;
 }
@@ -213,11 +195,11 @@ base::Result<UndoStep> begin_undo_step(const Path& save, u64 number) {
     return step;
 }
 
-base::Result<void> keep_entry(UndoStep& step, const Path& entry, InPlace in_place) {
+base::Result<void> keep_entry(UndoStep& step, const Path& entry, InPlace in_place, SaveCopies& copies) {
     // The program may end in the middle of this change.
     constexpr auto longest_change = 5s;
     set_until(step, Time::clock::now() + longest_change);
-    return keep_name(step, entry.lexically_relative(home_of(step)), in_place);
+    return keep_name(step, entry.lexically_relative(home_of(step)), in_place, copies);
 }
 
 void note_change(UndoStep& step, const Path& entry) {
@@ -238,11 +220,12 @@ Path sums_file(const UndoStep& step) {
     return step.folder / "sums";
 }
 
-base::Result<void> write_sums(const UndoStep& step, const std::set<Path>& names) {
+base::Result<void> write_sums(const UndoStep& step, const std::set<Path>& names, SaveCopies& copies) {
     std::set<Path> files;
     for (const Path& name : names) files.merge(files_of(home_of(step), name));
     std::string text;
-    for (const Path& file : files) text += sum_of(home_of(step) / file) + portable_text(file) + end_of_line;
+    for (const Path& file : files)
+        text += copies.sum_of(home_of(step) / file) + portable_text(file) + end_of_line;
     return base::write_file(sums_file(step), text + sum_of_text(text));
 }
 
@@ -253,9 +236,13 @@ base::Result<void> take_back(const UndoStep& step) {
     return {};
 }
 
-void forget_step(const UndoStep& step) {
+void release_step(const UndoStep& step) {
     // Without this file the rest means nothing, however little of it is gone.
     std::ignore = base::remove_tree(step.folder / "since");
+}
+
+void forget_step(const UndoStep& step) {
+    release_step(step);
     std::ignore = base::remove_tree(step.folder);
 }
 

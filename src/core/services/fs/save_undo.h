@@ -15,6 +15,7 @@
 #include <set>
 
 #include "base/result.h"
+#include "core/services/fs/save_copies.h"
 
 namespace core {
 
@@ -38,7 +39,8 @@ base::Result<UndoStep> begin_undo_step(const std::filesystem::path& save, u64 nu
 
 /// Before `entry` changes: the save's folder, its format file or anything in the folder. After a failure the
 /// save is as it was.
-base::Result<void> keep_entry(UndoStep& step, const std::filesystem::path& entry, InPlace in_place);
+base::Result<void> keep_entry(UndoStep& step, const std::filesystem::path& entry, InPlace in_place,
+                              SaveCopies& copies);
 /// After it has changed.
 void note_change(UndoStep& step, const std::filesystem::path& entry);
 
@@ -47,11 +49,14 @@ std::set<std::filesystem::path> files_of(const std::filesystem::path& folder,
                                          const std::filesystem::path& name);
 
 /// From now on the save counts as long as all of these files are as they are now.
-base::Result<void> write_sums(const UndoStep& step, const std::set<std::filesystem::path>& names);
+base::Result<void> write_sums(const UndoStep& step, const std::set<std::filesystem::path>& names,
+                              SaveCopies& copies);
 std::filesystem::path sums_file(const UndoStep& step);
 
 base::Result<void> take_back(const UndoStep& step);
-/// Lets the save stay as it is.
+/// Lets the save stay as it is. What the step keeps may then be taken out of it.
+void release_step(const UndoStep& step);
+/// Releases and removes it.
 void forget_step(const UndoStep& step);
 
 /// Before the title starts: takes back what it left unfinished, unless somebody has put another save there
