@@ -35,6 +35,13 @@ Bytes changed(Bytes bytes, size_t offset, u8 value) {
     return bytes;
 }
 
+/// The partition counts as encrypted, and its archive as plain.
+Bytes with_locked_program(Bytes bytes) {
+    const auto magic = std::ranges::search(bytes, base::bytes_of(std::string_view("NCCH")));
+    const size_t partition = magic.begin() - bytes.begin() - 0x100;
+    return changed(changed(std::move(bytes), partition + 0x18B, 1), partition + 0x18F, 0);
+}
+
 /// The packaged game under another id, named after its file.
 Bytes nameless_game(u8 number) {
     Bytes bytes = changed(packaged_bytes("game.cxi"), 0x118, number);
@@ -87,6 +94,7 @@ TEST_CASE_FIXTURE(GamesFolder, "every kind of file gets its place, its extras or
         {"u2.cia", archive(update | game, 7)},
         {"u3.cia", archive(update | game, 7)},
         {"u4.cia", archive(update | game, 9, true)},
+        {"u5.cia", with_locked_program(archive(update | game, 10))},
         {"d1.cia", archive(dlc | game)},
         {"d2.cia", archive(dlc | game)},
         {"p1.cia", archive(child | game)},
@@ -98,7 +106,7 @@ TEST_CASE_FIXTURE(GamesFolder, "every kind of file gets its place, its extras or
 
         {"empty.3ds", {}},
         {"noise.cci", Bytes(4096, 0x5A)},
-        {"locked.cxi", changed(changed(cxi, 0x18B, 1), 0x18F, 0)},
+        {"locked.cxi", with_locked_program(cxi)},
         {"half.cxi", changed(cxi, romfs, 0)},
 
         {".3ds", cxi},
@@ -126,7 +134,8 @@ lone update.cia: An update for a game that isn't in this folder
 misnamed.3ds: Downloadable content Morvek couldn't read, it goes in the folder next to its game
 noise.cci: Can't be read, )" + fs::FsError{fs::fs_error::UnrecognizedFormat{}}.message() +
                                  R"(
-u4.cia: Encrypted, Morvek needs a decrypted dump)";
+u4.cia: Encrypted, Morvek needs a decrypted dump
+u5.cia: Encrypted, Morvek needs a decrypted dump)";
     CHECK(fmt::to_string(fmt::join(lines_of(result), "\n")) == expected);
     CHECK(result.download_play_programs.size() == 3);
     CHECK(missed_extras(result.entries[3].extras).at(0).path == games / "u4.cia");

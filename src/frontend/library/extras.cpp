@@ -4,7 +4,7 @@
 
 #include "base/files.h"
 #include "base/text.h"
-#include "fs/cia.h"
+#include "fs/title.h"
 
 namespace frontend {
 
@@ -14,6 +14,13 @@ bool is_extra(u64 title_id) {
     const fs::TitleKind kind = fs::title_kind(title_id);
     return kind == fs::TitleKind::update || kind == fs::TitleKind::dlc ||
            kind == fs::TitleKind::download_play;
+}
+
+/// An archive that is no longer encrypted itself may still hold an encrypted program.
+bool has_locked_program(const fs::Cia& cia, std::shared_ptr<const fs::RomImage> image) {
+    if (cia.is_dlc()) return false;
+    const auto program = fs::open_cia_executable(cia, std::move(image));
+    return !program && std::holds_alternative<fs::fs_error::EncryptedNcch>(program.error().kind);
 }
 
 } // namespace
@@ -29,7 +36,8 @@ std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::pa
         return content.present && content.is_encrypted();
     };
     const ExtraTitle extra{path, cia->title_id, cia->title_version};
-    if (std::ranges::any_of(cia->contents, is_locked)) return Refused{extra};
+    if (std::ranges::any_of(cia->contents, is_locked) || has_locked_program(*cia, *image))
+        return Refused{extra};
     return extra;
 }
 
