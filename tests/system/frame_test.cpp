@@ -50,12 +50,33 @@ TEST_CASE(
         Pacing pacing{.showing_took = time};
         std::string shown;
         for (int frame = 0; frame < 11; ++frame)
-            shown += skips_presentation(pacing, {}, frame != 7) ? '.' : '#';
+            shown += skips_presentation(pacing, Instant{1s}, frame != 7) ? '.' : '#';
         return shown;
     };
     CHECK(shown_when_it_takes(10ms) == "....#..#...");
     CHECK(shown_when_it_takes(4ms) == ".#.#.#.#.#.");
     CHECK(shown_when_it_takes(3ms) == "###########");
+}
+
+TEST_CASE("after a hitch, no pictures wait for a display that shows them in order") {
+    Pacing pacing;
+    Instant now{1s};
+    pacing.frame_clock = now - 150ms;
+    u32 late_frames = 0;
+    while (schedule_next_frame(pacing, now += 5ms)) {
+        ++late_frames;
+        if (!skips_presentation(pacing, now, true)) note_presentation(pacing, now, now + 500us);
+    }
+    CHECK(late_frames == 12);
+    CHECK(pacing.shown_frames <= late_frames * 5ms / period + 1);
+}
+
+TEST_CASE("one picture that the computer held up costs a late title no others") {
+    Pacing pacing;
+    note_presentation(pacing, {}, Instant{100ms});
+    CHECK_FALSE(skips_presentation(pacing, Instant{1s}, true));
+    for (int frame = 0; frame < 20; ++frame) note_presentation(pacing, {}, Instant{10ms});
+    CHECK(skips_presentation(pacing, Instant{1s}, true));
 }
 
 TEST_CASE("pictures are seen for one refresh each, although frames cost 3 and 12 ms in turn") {

@@ -37,8 +37,12 @@ bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
     constexpr Duration cheap = 3ms, spared = 2ms;
     const bool is_dear =
         pacing.showing_took > std::max<Duration>(cheap, spared * (pacing.skipped_presents + 1));
-    const bool skip = (pacing.turbo_active && now < pacing.next_present_at) ||
-                      (would_hold_up_title && is_dear && pacing.skipped_presents < max_in_a_row);
+    // While the title catches up, its pictures come faster than the display shows them. Those that wait there
+    // would hold back all later ones, for seconds.
+    const bool comes_too_soon = now < pacing.next_present_at + frame_period + frame_period / 2;
+    const bool skip =
+        (pacing.turbo_active && now < pacing.next_present_at) ||
+        (would_hold_up_title && (is_dear || comes_too_soon) && pacing.skipped_presents < max_in_a_row);
     pacing.skipped_presents = skip ? pacing.skipped_presents + 1 : 0;
     return skip;
 }
@@ -46,7 +50,10 @@ bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
 void note_presentation(Pacing& pacing, Instant start, Instant end) {
     pacing.next_present_at = std::max<Instant>(pacing.next_present_at + frame_period, end - frame_period);
     pacing.present_time.add(start, end);
-    pacing.showing_took = elapsed(start, end);
+    // One that the computer held up says little of the next.
+    constexpr int share_of_old = 7;
+    const Duration took = std::min(elapsed(start, end), frame_period);
+    pacing.showing_took = (pacing.showing_took * share_of_old + took) / (share_of_old + 1);
     ++pacing.shown_frames;
 }
 

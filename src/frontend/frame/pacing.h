@@ -29,7 +29,7 @@ struct PictureTimes {
 struct Pacing {
     /// When the next frame is due. Whatever takes long sets it to now, so that the time is not caught up.
     Instant frame_clock;
-    /// During fast-forward, the earliest time of the next presentation.
+    /// During fast-forward, the earliest time of the next presentation. Each moves it on by a period.
     Instant next_present_at;
     /// Since when `shown_frames` counts.
     Instant shown_since;
@@ -37,7 +37,7 @@ struct Pacing {
     /// In a row.
     u32 skipped_presents = 0;
     TimeTally emulation_time, present_time;
-    /// What the last presentation took.
+    /// What a presentation takes, as the last ones tell.
     Duration showing_took{};
     PictureTimes pictures;
 
@@ -52,8 +52,9 @@ void limit_lag(Pacing& pacing, Instant now);
 /// After a frame's emulation. True when the next one is overdue already. Fast-forward is never ahead of time.
 bool schedule_next_frame(Pacing& pacing, Instant now);
 
-/// Fast-forward presents about once a period. A few presentations in a row may give way to a title that is
-/// late, also then, or a slow presenter would make fast-forward slower than play; but no more than they cost.
+/// Fast-forward presents about once a period, and so does a late title while it catches up. A few
+/// presentations in a row may give way to a late title, also in fast-forward, or a slow presenter would make
+/// that slower than play; but no more than they cost.
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title);
 
 void note_presentation(Pacing& pacing, Instant start, Instant end);
