@@ -34,6 +34,11 @@ struct Context {
     std::map<ImGuiID, RowHeights> lists;
     /// The windows that the user has moved or resized, with the size that the screen had.
     std::map<ImGuiID, ImVec2> windows_placed_on;
+    /// The windows that Escape closes, and the one that it closes in this frame.
+    std::vector<ImGuiID> closable;
+    std::optional<ImGuiID> closing;
+    /// Whether any key was pressed since the last frame.
+    bool key_pressed = false;
     /// The last corner area that took input, if any. The toolkit keeps its windows to its own end.
     const ImGuiWindow* corner = nullptr;
 

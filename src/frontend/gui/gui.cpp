@@ -1,5 +1,7 @@
 #include "frontend/gui/gui.h"
 
+#include <algorithm>
+
 #include "frontend/gui/context.h"
 #include "frontend/gui/input.h"
 #include "frontend/gui/meshes.h"
@@ -105,10 +107,22 @@ void Gui::release_focus() {
     ImGui::SetNavCursorVisible(false);
 }
 
+bool Gui::escape() {
+    Context& state = enter();
+    // The toolkit hears the key too, and closes its lists by itself.
+    if (!GImGui->OpenPopupStack.empty()) return true;
+    for (const ImGuiWindow* window : GImGui->Windows)
+        if (std::ranges::count(state.closable, window->ID) != 0) state.closing = window->ID;
+    return state.closing.has_value();
+}
+
 display::OverlayFrame Gui::run_frame(Canvas canvas, Instant now, bool keys_navigate,
                                      const std::function<void()>& draw) {
     begin_frame(enter(), canvas, now, keys_navigate);
+    context->closable.clear();
     draw();
+    context->closing.reset();
+    context->key_pressed = false;
     ImGui::Render();
 
     display::OverlayFrame overlay = context->textures.take_changes();

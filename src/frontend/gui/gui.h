@@ -36,6 +36,10 @@ public:
     bool wants_pointer() const;
     void release_focus();
 
+    /// Closes what lies on top: a list, else the first window that asks `closed_by_escape`. False when there
+    /// is none.
+    bool escape();
+
     /// Unless `keys_navigate`, the arrows, Enter and Space do not work the controls: they are the game's.
     display::OverlayFrame run_frame(Canvas canvas, Instant now, bool keys_navigate,
                                     const std::function<void()>& draw);

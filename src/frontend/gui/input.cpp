@@ -51,6 +51,7 @@ void queue_key(ImGuiIO& io, platform::KeyEvent event) {
 
 void queue_event(Context& context, const platform::WindowEvent& event) {
     ImGuiIO& io = ImGui::GetIO();
+    if (const auto* key = std::get_if<platform::KeyEvent>(&event)) context.key_pressed |= key->pressed;
     const auto move_to = [&](ImVec2 point) {
         context.cursor = point;
         io.AddMousePosEvent(point.x, point.y);

@@ -31,8 +31,13 @@ struct WindowLook {
 /// In the middle of the screen, until the user moves it.
 void window(const WindowLook& look, const Content& content);
 
-/// Whether the window has been there for so many seconds. Asked in each frame, within the window.
-bool shown_for(f32 seconds);
+/// Whether the window has been there for so many seconds without any key; until then it takes none. Asked in
+/// each frame, within the window.
+bool was_seen_for(f32 seconds);
+
+/// Whether Escape closes the window now. Asked in each frame, within the window; one with `open` does so
+/// itself.
+bool closed_by_escape();
 
 /// Unfolds the window of that name and puts it before the others. One that is not open will open there
 /// anyway.

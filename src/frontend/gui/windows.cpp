@@ -142,15 +142,24 @@ void window(const WindowLook& look, const Content& content) {
         leave_room_for_corner(window);
     }
     decorate(window, title, look.open);
+    if (look.open && closed_by_escape()) *look.open = false;
     ImGui::End();
 }
 
-bool shown_for(f32 seconds) {
+bool was_seen_for(f32 seconds) {
     const auto now = static_cast<f32>(ImGui::GetTime());
     f32& since = *ImGui::GetStateStorage()->GetFloatRef(ImGui::GetID("since"), now);
-    const bool lasted = now - since >= seconds && !ImGui::IsWindowAppearing();
-    if (ImGui::IsWindowAppearing() || ImGui::IsKeyPressed(ImGuiKey_Enter)) since = now;
-    return lasted;
+    if (ImGui::IsWindowAppearing()) since = now;
+    if (now - since >= seconds) return true;
+    if (current().key_pressed) since = now;
+    GImGui->CurrentWindow->RootWindow->Flags |= ImGuiWindowFlags_NoNavInputs;
+    return false;
+}
+
+bool closed_by_escape() {
+    const ImGuiID window = GImGui->CurrentWindow->RootWindow->ID;
+    current().closable.push_back(window);
+    return current().closing == window;
 }
 
 void bring_to_front(std::string_view name) {

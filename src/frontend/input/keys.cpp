@@ -67,16 +67,10 @@ bool taken_by_chat(App& app, KeyEvent event) {
 
 /// What lies on top closes first.
 bool taken_by_menu(App& app, KeyEvent event) {
-    if (event.key != Key::Escape || !app.game) return false;
-    if (event.repeat) return true;
-    UiState& ui = app.ui;
-    if (ui.game_settings_for) {
-        ui.game_settings_for.reset();
-        return true;
-    }
-    for (bool* const open : {&ui.settings_open, &ui.cheats_open, &ui.multiplayer_open})
-        if (std::exchange(*open, false)) return true;
-    set_menu_open(app, !ui.menu_open);
+    if (event.key != Key::Escape) return false;
+    if (!event.repeat && app.window.gui && app.window.gui->escape()) return true;
+    if (!app.game) return false;
+    if (!event.repeat) set_menu_open(app, !app.ui.menu_open);
     return true;
 }
 

@@ -107,12 +107,25 @@ TEST_CASE_FIXTURE(InGame, "Escape closes what lies on top, until the game goes o
         press(Key::Escape);
         CHECK_FALSE(app.ui.covers_game());
     }
+
+    press(Key::Escape);
+    click("Settings");
+    click("Filter");
+    app.ui.message = "It lies over the list's window.";
+    run_frames(40);
+    press(Key::Escape);
+    CHECK((!app.ui.message && app.ui.settings_open));
+    click("Filter");
+    press(Key::Escape);
+    CHECK((!shows("Sharp") && app.ui.settings_open));
+    press(Key::Escape);
+    CHECK((!app.ui.settings_open && app.ui.menu_open));
 }
 
-TEST_CASE_FIXTURE(InGame, "a message outlives Enter that is tapped on and on") {
+TEST_CASE_FIXTURE(InGame, "a message outlives keys that are tapped on and on") {
     app.ui.message = "The game stopped on a fault.";
     for (int taps = 0; taps < 10; ++taps) {
-        press(Key::Enter);
+        for (const Key key : {Key::Enter, Key::ArrowRight, Key::NumpadEnter, Key::Space}) press(key);
         run_frames(20);
     }
     CHECK(app.ui.message);

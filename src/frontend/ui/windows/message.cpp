@@ -17,12 +17,13 @@ void message_buttons(UiState& ui) {
         ui.message.reset();
         ui.fault_report.reset();
     };
-    // It comes unasked, while Enter may be pressed for the game.
+    // It comes unasked, while keys may be pressed for the game.
     constexpr f32 seconds_to_see_it = 0.5f;
+    const bool was_seen = gui::was_seen_for(seconds_to_see_it);
     buttons.push_back(gui::button_tool(
-        "OK", dismiss,
-        {.emphasis = gui::Emphasis::accent, .width = 80, .is_default = gui::shown_for(seconds_to_see_it)}));
+        "OK", dismiss, {.emphasis = gui::Emphasis::accent, .width = 80, .is_default = was_seen}));
     gui::toolbar(buttons);
+    if (was_seen && gui::closed_by_escape()) dismiss();
 }
 
 } // namespace

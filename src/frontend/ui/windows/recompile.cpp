@@ -68,6 +68,7 @@ void show_recompile_prompt(UiFrame& frame) {
             "and around 400 MB once unpacked.");
         gui::gap(6);
         recompile_prompt_buttons(frame);
+        if (gui::closed_by_escape()) frame.ui.recompile_prompt.reset();
     });
 }
 

@@ -16,6 +16,7 @@ void show_shared_save_prompt(UiFrame& frame) {
         gui::toolbar(std::array{
             gui::button_tool("Play anyway", agree),
             gui::button_tool("Not now", [&] { game.reset(); }, {.emphasis = gui::Emphasis::accent})});
+        if (gui::closed_by_escape()) game.reset();
     });
 }
 
