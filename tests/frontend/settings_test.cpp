@@ -238,6 +238,14 @@ TEST_CASE_FIXTURE(SettingsFolder, "a change is saved over what another copy of t
         save_settings(here);
         CHECK(*base::read_text_file(file) == *serialize_settings(here));
     }
+    CHECK(take_settings_notice().value().ends_with("settings.toml.bad."));
+
+    put("mute = 'yes'\nnickname = 'there'");
+    here.scale = 6;
+    save_settings(here);
+    both = here;
+    both.nickname = "there";
+    CHECK((load_settings().settings == both && take_settings_notice() && !take_settings_notice()));
 }
 
 TEST_CASE_FIXTURE(SettingsFolder, "what cannot be read is told once and kept for good") {

@@ -5,6 +5,7 @@
 #include "frontend/library/upkeep.h"
 #include "frontend/multiplayer/rooms.h"
 #include "frontend/recompile/queue.h"
+#include "frontend/settings/store.h"
 #include "frontend/ui/pickers.h"
 
 namespace frontend {
@@ -16,6 +17,7 @@ void do_housekeeping(App& app) {
     poll_recompiles(app);
     take_gamepad_events(app);
     poll_room(app);
+    if (const auto notice = take_settings_notice()) app.ui.add_message(*notice);
 }
 
 } // namespace frontend

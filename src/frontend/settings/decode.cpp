@@ -257,8 +257,8 @@ void read_lines(std::string text, SettingsDocument& document) {
 
 } // namespace
 
-SettingsDocument deserialize_settings(std::string_view text) {
-    SettingsDocument document;
+SettingsDocument deserialize_settings(std::string_view text, const Settings& defaults) {
+    SettingsDocument document{defaults, {}};
     // Each dot may open a table inside the last one, and the reader descends into them without a limit.
     constexpr ptrdiff_t max_dots = 8192;
     if (std::ranges::count(text, '.') > max_dots) {

@@ -28,6 +28,9 @@ struct Known {
 };
 std::optional<Known> known;
 
+/// For the window, about a file that was found unreadable while the program ran.
+std::optional<std::string> untold;
+
 void warn_not_saved(const std::filesystem::path& path, std::string_view reason) {
     logger.warn("could not save the settings to {}, {}", base::path_to_text(path), reason);
 }
@@ -56,14 +59,14 @@ std::optional<std::filesystem::path> set_aside(const std::filesystem::path& path
     return std::nullopt;
 }
 
-std::string notice_of(const std::vector<base::Error>& faults, const std::filesystem::path& path,
-                      const std::optional<std::filesystem::path>& copy) {
+std::string notice_of(const std::vector<base::Error>& faults, std::string_view values,
+                      const std::filesystem::path& path, const std::optional<std::filesystem::path>& copy) {
     const std::string fate = copy ? fmt::format("The old file is kept as {}.", base::path_to_text(*copy))
                                   : fmt::format("{} stays as it is, and no change of the settings is saved, "
                                                 "as no copy of it could be kept.",
                                                 base::path_to_text(path));
-    return fmt::format("Some settings can't be read, so they are back at their defaults ({}{}).\n\n{}",
-                       faults.front(), faults.size() > 1 ? ", and more" : "", fate);
+    return fmt::format("Some settings can't be read, so they are {} ({}{}).\n\n{}", values, faults.front(),
+                       faults.size() > 1 ? ", and more" : "", fate);
 }
 
 /// Settings kept elsewhere and linked here must stay linked, also while the file there is missing.
@@ -105,8 +108,10 @@ Settings with_changes_of_others(const std::filesystem::path& path, const Setting
 
     SettingsDocument document = deserialize_settings(*text);
     if (!document.faults.empty()) {
-        set_aside(path, text, document.faults);
-        return settings;
+        const bool is_news = !irreplaceable;
+        const auto copy = set_aside(path, text, document.faults);
+        if (is_news) untold = notice_of(document.faults, "as they were in this window", path, copy);
+        document = deserialize_settings(*text, settings);
     }
     put_changes(known->settings, settings, document.settings);
     return document.settings;
@@ -138,7 +143,7 @@ LoadedSettings load_settings() {
     }
     const auto copy = set_aside(*path, text, document.faults);
     if (copy) save_settings(document.settings);
-    return {document.settings, notice_of(document.faults, *path, copy)};
+    return {document.settings, notice_of(document.faults, "back at their defaults", *path, copy)};
 }
 
 void save_settings(const Settings& settings) {
@@ -153,6 +158,10 @@ void save_settings(const Settings& settings) {
     if (const auto saved = write_settings(*path, merged); !saved)
         return warn_not_saved(*path, saved.error().message);
     known = Known{*path, settings};
+}
+
+std::optional<std::string> take_settings_notice() {
+    return std::exchange(untold, std::nullopt);
 }
 
 } // namespace frontend

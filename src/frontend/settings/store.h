@@ -24,5 +24,7 @@ LoadedSettings load_settings();
 /// Writes what was changed here since the last time, and leaves the rest to other copies of the program that
 /// share the file. Leaves alone a file that could neither be read nor kept a copy of.
 void save_settings(const Settings& settings);
+/// Once for each file in which a save found something that could not be read.
+std::optional<std::string> take_settings_notice();
 
 } // namespace frontend
