@@ -460,6 +460,14 @@ TEST_CASE_FIXTURE(Files, "an open save that vanishes is not made again, and the 
     CHECK(*base::size_of_file(in_user_dir("sdmc/save")) == 8);
 }
 
+TEST_CASE_FIXTURE(Files, "the player hears once of a save whose place cannot be written to") {
+    put_file(in_user_dir("savedata"), "in the way, as a folder of somebody else's would be");
+    for (int again = 0; again < 2; ++again)
+        CHECK(user({0x084C0242, save_data, 1, 0, 0x200, 4, 8, 0, 0, 1})[1] == 0xD960442C);
+    REQUIRE(system.diagnostics.untold.size() == 1);
+    CHECK(system.diagnostics.untold[0].starts_with("The game can't save everything in "));
+}
+
 TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other programs still have room") {
     put_file(in_user_dir("savedata/00000000000000AB/file"), "");
     const auto result_of_filling = [&](u32 archive) {
@@ -479,8 +487,9 @@ TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other progra
 
     const u32 file = create_on_card(u"small");
     CHECK(to_file(file, {0x08050080, 0, 0x1000000})[1] == 0xC86044D2);
-    REQUIRE(system.diagnostics.untold.size() == 1);
-    CHECK(system.diagnostics.untold[0].find("has too little room") != std::string::npos);
+    CHECK(system.diagnostics.untold.size() == 2);
+    for (const std::string& message : system.diagnostics.untold)
+        CHECK(message.find("has too little room") != std::string::npos);
 }
 
 TEST_CASE_FIXTURE(Files, "saves below an id in lower case are found on every system") {

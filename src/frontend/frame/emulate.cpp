@@ -51,7 +51,7 @@ void report_fault(UiState& ui, const RunningGame& game) {
     logger.error("the title stopped on a fault");
     const std::string reasons = fmt::to_string(fmt::join(fatal_errors(*game.system), "; "));
     if (!reasons.empty()) logger.error("{}", reasons);
-    ui.message = fmt::format("The game stopped on a fault. {}", reasons);
+    ui.add_message(fmt::format("The game stopped on a fault. {}", reasons));
     ui.fault_report = FaultReport{*ui.message, problem_report(game.title, *game.system)};
 }
 

@@ -7,6 +7,7 @@
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
+#include "core/services/fs/sessions.h"
 
 #include "core/system.h"
 
@@ -144,8 +145,10 @@ void close(System& system, CommandBuffer request) {
 }
 
 void format_own_save_data(System& system, CommandBuffer request) {
-    reply_result(request, code_of(host_archive_format(own_savedata_dir(system), requested_format(request, 1),
-                                                      system.fs.keeper.get())));
+    const auto outcome =
+        host_archive_format(own_savedata_dir(system), requested_format(request, 1), system.fs.keeper.get());
+    tell_if_host_failed(system, code_of(outcome));
+    reply_result(request, code_of(outcome));
 }
 
 void format_save_data(System& system, CommandBuffer request) {
@@ -156,6 +159,7 @@ void format_save_data(System& system, CommandBuffer request) {
             ? host_archive_format(own_savedata_dir(system), info, system.fs.keeper.get())
             : fs_result::invalid_path;
     fs_log.debug("fs: format archive 0x{:08X} with {} -> {}", id, debug_text(info), outcome_text(outcome));
+    tell_if_host_failed(system, code_of(outcome));
     reply_result(request, code_of(outcome));
 }
 

@@ -138,9 +138,11 @@ FsOutcome<> write_from_guest(System& system, HostFile& host, u64 offset, u32 siz
     return host_file_write_at(host, offset, bytes);
 }
 
-/// A title may keep a failure to itself.
-void tell_of_failure(System& system, const HostFile& host, u64 size) {
-    if (const auto trouble = host_file_trouble(host, size)) tell_player(system.diagnostics, *trouble);
+void tell_of_failure(System& system, const HostFile& host, u64 size, ResultCode result) {
+    if (const auto trouble = host_file_trouble(host, size))
+        tell_player(system.diagnostics, *trouble);
+    else
+        tell_if_host_failed(system, result);
 }
 
 /// What cannot be written at all takes no byte, and succeeds.
@@ -153,7 +155,7 @@ void write_file(System& system, CommandBuffer request) {
     reply(request, code_of(outcome), {host && outcome ? size : 0},
           {mapped_buffer_descriptor(size, memory::permission::read), source});
     if (!host) return;
-    if (!outcome) tell_of_failure(system, *host, size);
+    if (!outcome) tell_of_failure(system, *host, size, outcome.error());
     wait_for_medium(system, system.fs.host_busy_until, size > max_write_size ? 0 : size);
 }
 
@@ -204,7 +206,7 @@ void get_size(System& system, CommandBuffer request) {
 void set_size(System& system, CommandBuffer request) {
     HostFile* host = host_file_of(system.fs, request);
     const auto outcome = host ? host_file_set_size(*host, request.wide(1)) : FsOutcome<>{};
-    if (!outcome) tell_of_failure(system, *host, request.wide(1));
+    if (!outcome) tell_of_failure(system, *host, request.wide(1), outcome.error());
     reply_result(request, code_of(outcome));
 }
 

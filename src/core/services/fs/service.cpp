@@ -1,9 +1,13 @@
 #include "core/services/fs/service.h"
 
 #include "base/files.h"
+#include "base/text.h"
 #include "core/kernel/kernel.h"
+#include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/sessions.h"
+
+#include "core/system.h"
 
 namespace core {
 
@@ -65,6 +69,15 @@ Handle new_file_session(Kernel& kernel, u32 file_id) {
 
 Handle new_directory_session(Kernel& kernel, u32 directory_id) {
     return new_session(kernel, directory_session_name, directory_id);
+}
+
+void tell_if_host_failed(System& system, ResultCode result, u64 size) {
+    if (result != fs_result::host_failure) return;
+    const std::filesystem::path& folder = system.fs.user_dir;
+    const auto trouble = base::is_folder(folder) ? host_file_trouble({.path = folder}, size) : std::nullopt;
+    tell_player(system.diagnostics,
+                trouble.value_or(fmt::format("The game can't save everything in {}. The log says why.",
+                                             base::lossy_utf8(base::path_to_text(folder)))));
 }
 
 bool fs_session_handle(System& system, CommandBuffer request, u32 header) {

@@ -28,6 +28,10 @@ std::string name_of_part(std::string_view whole, u64 start, u64 whole_size);
 /// and all of them together have a limit.
 void reply_with_file(System& system, CommandBuffer request, FsOutcome<OpenFile> file);
 
+/// For a title that keeps it to itself when something, of `size` bytes, could not be saved: the player hears
+/// of it once.
+void tell_if_host_failed(System& system, ResultCode result, u64 size = 0);
+
 Handle new_file_session(Kernel& kernel, u32 file_id);
 Handle new_directory_session(Kernel& kernel, u32 directory_id);
 

@@ -32,20 +32,19 @@ auto in_archive(const FsService& service, u64 handle, Operation operation, const
     return operation(*folder, arguments...);
 }
 
-FsOutcome<OpenFile> open_host_file(memory::Memory& memory, const HostFolder& folder, GuestPath path,
-                                   u32 flags) {
+FsOutcome<OpenFile> open_host_file(System& system, const HostFolder& folder, GuestPath path, u32 flags) {
     constexpr u32 create_flag = 4;
-    std::string text = read_fs_path(memory, path);
+    std::string text = read_fs_path(system.memory, path);
     auto file = host_archive_open_file(folder, text, (flags & create_flag) != 0);
     fs_log.debug("fs: open '{}' (flags 0x{:X}) -> {}", text, flags, outcome_text(file));
+    tell_if_host_failed(system, code_of(file));
     TRY(file);
     return OpenFile{std::move(text), std::move(*file)};
 }
 
 FsOutcome<OpenFile> open_in(System& system, const OpenArchive& archive, GuestPath path, u32 flags) {
     if (archive.root)
-        return open_host_file(system.memory, {*archive.root, archive.id, system.fs.keeper.get()}, path,
-                              flags);
+        return open_host_file(system, {*archive.root, archive.id, system.fs.keeper.get()}, path, flags);
     if (auto file = open_rom_archive(system, archive, path)) return std::move(*file);
     return fs_result::no_such_content;
 }
@@ -67,6 +66,7 @@ template <auto operation, auto... options> void delete_entry(System& system, Com
     const std::string path = path_text(request, 4, 7);
     const auto outcome = in_archive(system.fs, request.wide(2), operation, path, options...);
     fs_log.debug("fs: delete '{}' (command 0x{:04X}) -> {}", path, request.command, outcome_text(outcome));
+    tell_if_host_failed(system, code_of(outcome));
     reply_result(request, code_of(outcome));
 }
 
@@ -75,6 +75,7 @@ template <auto operation> void rename_entry(System& system, CommandBuffer reques
     const std::string to = path_text(request, 8, 13);
     const auto outcome = in_archive(system.fs, request.wide(2), operation, from, to);
     fs_log.debug("fs: rename '{}' -> '{}' -> {}", from, to, outcome_text(outcome));
+    tell_if_host_failed(system, code_of(outcome));
     reply_result(request, code_of(outcome));
 }
 
@@ -83,6 +84,7 @@ void create_file(System& system, CommandBuffer request) {
     const u64 size = request.wide(7);
     const auto outcome = in_archive(system.fs, request.wide(2), host_archive_create_file, path, size);
     fs_log.debug("fs: create file '{}' of 0x{:X} bytes -> {}", path, size, outcome_text(outcome));
+    tell_if_host_failed(system, code_of(outcome), size);
     reply_result(request, code_of(outcome));
 }
 
@@ -90,6 +92,7 @@ void create_directory(System& system, CommandBuffer request) {
     const std::string path = path_text(request, 4, 8);
     const auto outcome = in_archive(system.fs, request.wide(2), host_archive_create_dir, path);
     fs_log.debug("fs: create directory '{}' -> {}", path, outcome_text(outcome));
+    tell_if_host_failed(system, code_of(outcome));
     reply_result(request, code_of(outcome));
 }
 
