@@ -238,6 +238,20 @@ TEST_CASE_FIXTURE(Saves, "a second copy of the program neither takes back nor ke
     CHECK(*base::read_text_file(save / "b") == "other");
 }
 
+TEST_CASE_FIXTURE(Saves,
+                  "nothing is made where the saves have gone, and once they are back the title saves again" *
+                      doctest::skip(base::on_windows)) {
+    REQUIRE((write("a", "1") && keeper.commit()));
+    const Contents before = now();
+    files::rename(home, path / "away");
+    CHECK_FALSE(write("b", "2"));
+    CHECK_FALSE(host_archive_format(save, {}, &keeper));
+    CHECK_FALSE(base::path_exists(home));
+    files::rename(path / "away", home);
+    CHECK(now() == before);
+    CHECK(write("b", "2"));
+}
+
 TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one whole") {
     REQUIRE(write("a", "old"));
     REQUIRE(write("b", "old"));

@@ -87,11 +87,12 @@ base::Result<void> write_format_file(const Path& folder, const FormatInfo& info,
     return apply(keeper, file, [&] { return base::write_file(file, bytes); });
 }
 
-/// A failure here shows in what the caller does next.
-void ensure_archive_dir(const HostFolder& folder) {
+base::Result<void> ensure_archive_dir(const HostFolder& folder) {
     const Path& path = folder.path;
-    if (is_folder(path) || !make_folder(folder.keeper, path) || path_exists(format_file_path(path))) return;
-    (void)write_format_file(path, default_format_info(path), folder.keeper);
+    if (is_folder(path)) return {};
+    TRY(make_folder(folder.keeper, path));
+    if (path_exists(format_file_path(path))) return {};
+    return write_format_file(path, default_format_info(path), folder.keeper);
 }
 
 /// The last of a disk is for other programs, which suffer without it.
@@ -131,7 +132,7 @@ void make_if_new_here(HostFile& file) {
 
 /// Whether something new can be put at `target`.
 FsOutcome<> prepare_place(const HostFolder& folder, const Path& target) {
-    ensure_archive_dir(folder);
+    TRY(on_host(folder.path, ensure_archive_dir(folder), folder.archive));
     if (!is_folder(target.parent_path())) return results_in(folder.archive).no_such_directory;
     return {};
 }
@@ -267,7 +268,7 @@ FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view p
     const EntryResults& results = results_in(folder.archive);
     const auto target = resolve(folder, path);
     TRY(target);
-    if (*target == folder.path) ensure_archive_dir(folder);
+    if (*target == folder.path) TRY(on_host(*target, ensure_archive_dir(folder), folder.archive));
     if (*target == folder.path || path_exists(*target)) return results.directory_exists;
     TRY(prepare_place(folder, *target));
     const OwnChange change(*target);

@@ -36,6 +36,8 @@ SaveKeeper::SaveKeeper(Path save_folder)
 base::Result<void> SaveKeeper::change(const Path& entry, InPlace in_place,
                                       const std::function<base::Result<void>()>& operation,
                                       std::optional<FilePart> part) {
+    // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost.
+    if (lock && !base::is_folder(save.parent_path())) return base::fail("the folder of the saves has gone");
     if (is_in_save(entry)) {
         quiet = 0;
         const auto kept = keep(entry, in_place);
