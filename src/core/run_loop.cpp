@@ -53,7 +53,8 @@ bool end_thread_without_code(System& system) {
 
 /// No thread is left, so the title is over: on a fault, if something went wrong on the way there.
 void end_without_threads(System& system) {
-    (system.diagnostics.fatal_errors.empty() ? system.exited : system.faulted) = true;
+    if (system.diagnostics.fatal_errors.empty()) return end_process(system);
+    system.faulted = true;
 }
 
 /// For how many more instructions a step would do nothing but enter the trail and execute.

@@ -2,8 +2,11 @@
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
+#include "core/services/fs/host_archive.h"
+#include "core/services/fs/save_keeper.h"
 #include "support/bare_console.h"
 #include "support/log_capture.h"
+#include "support/sandbox.h"
 #include "support/svc_numbers.h"
 
 using namespace core;
@@ -78,6 +81,16 @@ TEST_CASE("a title ends with its last thread, and on a fault as soon as its main
         program.cpu.r[1] = main_goes_to;
         CHECK(run_frame(program.system) == outcome);
     }
+}
+
+TEST_CASE("what a title has saved counts when its last thread ends") {
+    const TempFolder folder;
+    Program program{arm::bx_lr};
+    const auto& keeper = program.system.fs.keeper = std::make_shared<SaveKeeper>(folder / "save");
+    REQUIRE(host_archive_open_file({folder / "save", ArchiveId::save_data, keeper.get()}, "a", true));
+    REQUIRE(keeper->is_saving());
+    CHECK(run_frame(program.system) == StepOutcome::exited);
+    CHECK_FALSE(keeper->is_saving());
 }
 
 TEST_CASE("undefined instructions and breakpoints are left out; a break ends the title in mid-frame") {
