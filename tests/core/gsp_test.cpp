@@ -304,6 +304,26 @@ TEST_CASE_FIXTURE(Gsp, "a second swap in one frame holds the queue until the fir
     }
 }
 
+TEST_CASE_FIXTURE(Gsp, "a title with one framebuffer is held to two pictures a frame too") {
+    const auto draw_and_post = [&](u32 index, u32 buffer) {
+        enqueue({3, vram + 0x10000, buffer, 8 << 16 | 8, 8 << 16 | 8, 0});
+        trigger();
+        post_top_framebuffer(index, vram);
+        return take_interrupts();
+    };
+    post_top_framebuffer(1, vram);
+    end_of_frame(system);
+    take_interrupts();
+    for (u32 frame = 0; frame < 2; ++frame) {
+        CHECK(draw_and_post(0, vram) == Words{4});
+        CHECK(draw_and_post(1, vram + 0x1000) == Words{4});
+        CHECK(draw_and_post(0, vram) == Words{4});
+        CHECK(draw_and_post(1, vram).empty());
+        end_of_frame(system);
+        CHECK(take_interrupts() == Words{2, 4, 3});
+    }
+}
+
 TEST_CASE_FIXTURE(Gsp, "a command that queues itself again does not hang the console") {
     write_words(scratch, {0x100});
     enqueue({0, scratch, queue, 4});

@@ -55,18 +55,31 @@ std::optional<PostedEntry> posted_entry(System& system, u32 screen) {
     return PostedEntry{index, info + 4 + framebuffer_entry::size * index};
 }
 
+/// In place of a posted picture's address, once the GPU has drawn another one there.
+constexpr u32 replaced = 0;
+
 /// Titles may post the picture that is there already, as when one call always posts both screens.
 void note_posted_swap(System& system, u32 screen, std::optional<PostedSwap>& seen) {
     const auto entry = posted_entry(system, screen);
     if (!entry) return;
     const PostedSwap swap{entry->index, read_word(system.memory, entry->address, framebuffer_entry::left)};
     const gpu::GpuMemoryView view = gpu_view(system);
-    const u32 latest = seen ? view.to_physical(seen->left_address) : system.gpu.screens[screen].shown_left();
-    if (view.to_physical(swap.left_address) == latest) return;
-    if (!seen)
+    const u32 latest = seen ? view.to_physical(seen->left_address) : 0;
+    const bool is_first = !seen || latest == system.gpu.screens[screen].shown_left();
+    if (is_first || latest == view.to_physical(swap.left_address))
         seen = swap;
-    else
+    else if (*seen != PostedSwap{swap.index, replaced})
         system.gsp.queue_deferred = true;
+}
+
+/// A title with a single framebuffer posts the same one for each new picture.
+void note_picture(System& system, const GxCommand& command) {
+    if (static_cast<GxCommandId>(command.command) != GxCommandId::display_transfer) return;
+    const gpu::GpuMemoryView view = gpu_view(system);
+    for (std::optional<PostedSwap>* seen : {&system.gsp.top_swap_seen, &system.gsp.bottom_swap_seen}) {
+        if (*seen && view.to_physical((*seen)->left_address) == view.to_physical(command.params[1]))
+            (*seen)->left_address = replaced;
+    }
 }
 
 std::optional<GxCommand> take_command(System& system, u32 queue) {
@@ -92,6 +105,7 @@ void run_gx_command_queue(System& system) {
         const auto command = take_command(system, command_queue_address(system.gsp));
         if (!command) return;
         gsp_log.trace("gx command 0x{:02X}: [{:08X}]", command->command, fmt::join(command->params, ", "));
+        note_picture(system, *command);
         run_gx_command(system, *command);
     }
 }
