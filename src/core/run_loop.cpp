@@ -39,22 +39,19 @@ void run_periodic_services(System& system) {
 }
 
 /// A thread that has returned from its entry function ends, and so does one that has branched into nothing.
-/// The main thread takes the title with it then.
+/// The main thread takes the title with it then, as does the last one.
 bool end_thread_without_code(System& system) {
     const u32 pc = system.cpu.r[cpu::reg_pc];
-    if (pc != thread_exit_address) {
+    const bool crashed = pc != thread_exit_address;
+    if (crashed) {
         if (system.memory.is_mapped(pc)) return false;
         report_unmapped_branch(system);
-        if (system.kernel.current_thread()->id == main_thread_id) system.faulted = true;
     }
-    system.kernel.exit_thread(*system.kernel.current);
+    Kernel& kernel = system.kernel;
+    const bool is_main = kernel.current_thread()->id == main_thread_id;
+    kernel.exit_thread(*kernel.current);
+    if (crashed && (is_main || kernel.live_thread_count() == 0)) system.faulted = true;
     return true;
-}
-
-/// No thread is left, so the title is over: on a fault, if something went wrong on the way there.
-void end_without_threads(System& system) {
-    if (system.diagnostics.fatal_errors.empty()) return end_process(system);
-    system.faulted = true;
 }
 
 /// For how many more instructions a step would do nothing but enter the trail and execute.
@@ -204,7 +201,7 @@ StepOutcome run_slice(System& system, std::optional<u64> limit) {
     if (kernel.current) {
         run_current_thread(system, limit);
     } else if (kernel.live_thread_count() == 0) {
-        end_without_threads(system);
+        end_process(system);
     } else {
         skip_time_without_thread(system, limit);
     }

@@ -81,6 +81,12 @@ TEST_CASE("a title ends with its last thread, and on a fault as soon as its main
         program.cpu.r[1] = main_goes_to;
         CHECK(run_frame(program.system) == outcome);
     }
+
+    // What crashed on the way does not count.
+    Program program{arm::bx_lr};
+    program.svc(svc_number::create_thread, {0, 0x5000});
+    CHECK(run_frame(program.system) == StepOutcome::exited);
+    CHECK(program.system.diagnostics.unmapped_branches.size() == 1);
 }
 
 TEST_CASE("what a title has saved counts when its last thread ends") {
