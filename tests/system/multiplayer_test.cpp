@@ -150,6 +150,8 @@ TEST_CASE("a guest boots the child, which finds its host, also after a reset") {
     const u64 child_id = fs::parse_cia(*base::read_file(child))->title_id;
     std::filesystem::path booted = at.folder / "dlp" / fmt::format("{:016X}.cia", child_id);
     SUBCASE("sent by the host") {
+        // Another guest on this computer stores it too.
+        REQUIRE(base::create_folders(std::filesystem::path(booted) += ".new"));
         at.start_host({.dlp_child_file = child});
     }
     SUBCASE("from the games folder") {
@@ -184,6 +186,16 @@ TEST_CASE("what a host sends is booted only when it is the game that was offered
     }
     SUBCASE("a program that goes by another game's id") {
         ++std::ranges::search(sent, base::bytes_of(std::string_view("NCCH")))[0x18];
+    }
+    SUBCASE("an archive that is a card with another game too") {
+        constexpr size_t unit = 0x200, magic = 0x100, first_partition = 0x120;
+        sent.resize(align_up(sent.size(), unit));
+        const u32 place = static_cast<u32>(sent.size() / unit);
+        const std::vector<u8> game = *base::read_file(title_file("packaged/game.cxi"));
+        sent.insert(sent.end(), game.begin(), game.end());
+        std::ranges::copy(std::string_view("NCSD"), &sent[magic]);
+        base::store(&sent[first_partition], place);
+        base::store(&sent[first_partition + 4], static_cast<u32>(game.size() / unit));
     }
     SUBCASE("no Download Play program") {
         sent = *base::read_file(title_file("packaged/game.cia"));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/files.h"
+#include "base/process.h"
 #include "base/system_error.h"
 #include "core/services/wireless/dlp_guest.h"
 #include "frontend/app.h"
@@ -25,9 +26,22 @@ bool is_offered_child(const std::shared_ptr<const fs::RomImage>& image, u64 offe
     const auto cia = fs::parse_cia(image->bytes());
     if (!cia || !cia->belongs_to(offered) || fs::title_kind(cia->title_id) != fs::TitleKind::download_play)
         return false;
-    const auto program = fs::open_cia_executable(*cia, image);
+    // As it will be booted: a file can be an archive and a card at once.
+    const auto program = fs::open_title_image(image);
     return program && program->header.program_id == cia->title_id &&
            program->exheader.program_id == cia->title_id;
+}
+
+/// Several guests can play on one computer and store the same child at the same moment.
+base::Result<void> share_file(const std::filesystem::path& file, std::span<const u8> bytes) {
+    const auto fresh = std::filesystem::path(file) += fmt::format(".{}", base::own_process_id());
+    auto stored = base::write_file(fresh, bytes);
+    if (stored) stored = base::rename_file(fresh, file);
+    if (stored) return {};
+    std::ignore = base::remove_tree(fresh);
+    // Windows replaces no file that another guest is playing.
+    const auto there = base::read_file(file);
+    return there && std::ranges::equal(*there, bytes) ? base::Result<void>() : stored;
 }
 
 base::Result<std::filesystem::path> store_child(const App& app, std::span<const u8> bytes, u64 offered) {
@@ -38,7 +52,7 @@ base::Result<std::filesystem::path> store_child(const App& app, std::span<const 
     TRY(folder);
     TRY(base::create_folders(*folder));
     const std::filesystem::path file = *folder / fmt::format("{:016X}.cia", fs::parse_cia(bytes)->title_id);
-    TRY(base::replace_file(file, bytes));
+    TRY(share_file(file, bytes));
     return file;
 }
 
