@@ -402,6 +402,30 @@ TEST_CASE_FIXTURE(Files, "a title knows its medium, and that extra data has room
     CHECK(user({0x08540100, 1, 2, 3, 0}) == Words{0x08540180, 0, 0x80000, 0, 0x80000, 0, 0x4000});
 }
 
+TEST_CASE_FIXTURE(Files, "no open file is led out by a link that gets another meaning" *
+                             doctest::skip(base::on_windows)) {
+    put_file(in_user_dir("keys"), "secret");
+    put_file(in_user_dir("sdmc/keys"), "own");
+    put_file(in_user_dir("sdmc/deep/er/file"), "");
+    std::filesystem::create_symlink("..", in_user_dir("sdmc/deep/up"));
+    std::filesystem::create_symlink("deep/er", in_user_dir("sdmc/b"));
+    std::filesystem::create_symlink("b/../../keys", in_user_dir("sdmc/a"));
+    open_archive(sd_card);
+    REQUIRE(on_entry(0x0809, 1, "d") == 0);
+    const u32 gone = create_on_card(u"d/keys"), linked = create_on_card(u"a");
+    CHECK(read(linked, 0, 8)[2] == 3);
+
+    CHECK(on_entry(0x0807, 1, "d") == 0);
+    CHECK(on_entry(0x080A, 1, "deep/up", "d") == 0);
+    CHECK(on_entry(0x0807, 1, "b") == 0);
+    CHECK(on_entry(0x0809, 1, "b") == 0);
+    for (const u32 file : {gone, linked}) {
+        CHECK(read(file, 0, 8)[2] == 0);
+        CHECK(write(file, 4)[2] == 0);
+    }
+    CHECK(base::text_of(*base::read_file(in_user_dir("keys"))) == "secret");
+}
+
 TEST_CASE_FIXTURE(Files, "a large read arrives whole, after what the renderer drew there") {
     constexpr u32 size = 5 << 20;
     std::vector<u8> bytes(size + 1);

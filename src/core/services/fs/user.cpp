@@ -3,6 +3,7 @@
 #include "core/services/fs/archives.h"
 #include "core/services/fs/guest_path.h"
 #include "core/services/fs/host_archive.h"
+#include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
 #include "core/services/fs/rom_archives.h"
 #include "core/services/fs/save_keeper.h"
@@ -70,12 +71,23 @@ template <auto operation, auto... options> void delete_entry(System& system, Com
     reply_result(request, code_of(outcome));
 }
 
+/// A folder that comes or moves can give a link another meaning, and a file that is open may now be reached
+/// through it. One that leads out is closed for good.
+void drop_files_led_out(System& system) {
+    for (auto& [id, file] : system.fs.files) {
+        auto* const host = std::get_if<file_source::HostFile>(&file.source);
+        if (host && !rebase_host_path(host->path, system.fs.user_dir, system.kernel.program_id))
+            host->path.clear();
+    }
+}
+
 template <auto operation> void rename_entry(System& system, CommandBuffer request) {
     const std::string from = path_text(request, 4, 11);
     const std::string to = path_text(request, 8, 13);
     const auto outcome = in_archive(system.fs, request.wide(2), operation, from, to);
     fs_log.debug("fs: rename '{}' -> '{}' -> {}", from, to, outcome_text(outcome));
     tell_if_host_failed(system, code_of(outcome));
+    drop_files_led_out(system);
     reply_result(request, code_of(outcome));
 }
 
@@ -93,6 +105,7 @@ void create_directory(System& system, CommandBuffer request) {
     const auto outcome = in_archive(system.fs, request.wide(2), host_archive_create_dir, path);
     fs_log.debug("fs: create directory '{}' -> {}", path, outcome_text(outcome));
     tell_if_host_failed(system, code_of(outcome));
+    drop_files_led_out(system);
     reply_result(request, code_of(outcome));
 }
 
