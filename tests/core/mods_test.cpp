@@ -73,6 +73,9 @@ TEST_CASE_FIXTURE(GameWithMods,
     std::filesystem::create_symlink(data / "keys", mod / "code.bin");
     CHECK_FALSE(code().changed_by_mod);
     CHECK(log.has("code.bin leads out of the mod's folder, it is left out"));
+    put_file(data / "header", game.exheader_bytes());
+    std::filesystem::create_symlink(data / "header", mod / "exheader.bin");
+    CHECK_FALSE(read_exheader_override(game, data.path));
 }
 
 TEST_CASE_FIXTURE(GameWithMods, "an extended header is taken only when it fits the game") {

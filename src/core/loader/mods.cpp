@@ -112,8 +112,8 @@ bool has_mods(const path& data_dir, u64 program_id) {
 }
 
 std::optional<ExHeaderOverride> read_exheader_override(const fs::Ncch& game, const path& data_dir) {
-    const path file = mods_dir(data_dir, game.header.program_id) / exheader_file;
-    if (!base::is_file(file)) return std::nullopt;
+    const path folder = mods_dir(data_dir, game.header.program_id), file = folder / exheader_file;
+    if (!base::is_file(file) || fs::leads_out(file, folder)) return std::nullopt;
     const auto contents = base::read_file(file);
     if (!contents) return std::nullopt;
     if (contents->size() < fs::exheader_size) {
