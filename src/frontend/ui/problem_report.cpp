@@ -95,9 +95,12 @@ std::string without_secrets(std::string line) {
 
 /// Longer than any in the text, which could end the block otherwise.
 std::string fence_for(std::string_view text) {
-    std::string fence = "```";
-    while (text.find(fence) != text.npos) fence += '`';
-    return fence;
+    size_t run = 0, longest = 2;
+    for (const char letter : text) {
+        run = letter == '`' ? run + 1 : 0;
+        longest = std::max(longest, run);
+    }
+    return std::string(longest + 1, '`');
 }
 
 } // namespace

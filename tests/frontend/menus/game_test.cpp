@@ -354,6 +354,18 @@ TEST_CASE_FIXTURE(InGame, "a fault leaves a message, with the report of that mom
     CHECK((!app.ui.message && !app.ui.fault_report));
 }
 
+TEST_CASE_FIXTURE(InGame, "no text of a title's holds up the report of its fault") {
+    const std::string half(0x4000, '`');
+    for (int line = 0; line < 38; ++line)
+        base::journal().add(0, base::LogLevel::info, "test", half + "." + half);
+    base::journal().add(0, base::LogLevel::info, "test", "keyboard: \"" + std::string(1 << 20, '\\'));
+    base::journal().add(0, base::LogLevel::info, "test", half + half);
+    system().faulted = true;
+    settle();
+    click("Copy info for a report");
+    CHECK(clipboard().ends_with("\n`" + half + half + "\n"));
+}
+
 TEST_CASE_FIXTURE(InGame, "a notice has its time, and the hooks' marks follow the bottom screen") {
     app.ui.message = "A message";
     app.ui.notice = Notice{"A notice", now};
