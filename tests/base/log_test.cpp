@@ -99,6 +99,17 @@ TEST_CASE("one kind of line does not fill the log, and its count is told ever mo
     CHECK(gate.admits(2000, LogLevel::warn, "morvek", "unknown handle {}"));
 }
 
+TEST_CASE("one kind of line does not fill the log while a title says ever new words") {
+    base::FloodGate gate;
+    u32 passed = 0;
+    for (u32 word = 0; word < 10'000; ++word)
+        CHECK(gate.admits(0, LogLevel::info, "title", fmt::to_string(word)));
+    for (u32 again = 0; again < 100'000; ++again)
+        passed += gate.admits(0, LogLevel::warn, "morvek", "unknown handle {}");
+    CHECK(passed <= 10'000);
+    CHECK(gate.take_summaries(1).size() == 1);
+}
+
 TEST_CASE("a title's new words are logged, however often it has said the old ones") {
     const base::LogSink* const before = base::set_log_sink(nullptr);
     base::install_logger();

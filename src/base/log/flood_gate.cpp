@@ -7,8 +7,10 @@ namespace base {
 namespace {
 
 constexpr u32 max_passed = 40;
-/// Texts that others write may all differ. Beyond so many, the writers' own limits have to do.
+/// Texts that others write may all differ. Beyond so many kinds, the rest of a target's are one, of which
+/// more pass.
 constexpr size_t max_kinds = 4096;
+constexpr u32 max_rest_passed = 10'000;
 /// In seconds.
 constexpr f64 shortest = 1, longest = 64;
 
@@ -17,13 +19,14 @@ constexpr f64 shortest = 1, longest = 64;
 bool FloodGate::admits(f64 seconds, LogLevel level, std::string_view target, std::string_view kind,
                        u64 count) {
     const std::hash<std::string_view> hash;
-    const u64 key = 31 * hash(kind) + 7 * hash(target) + static_cast<u64>(level);
+    const u64 key_of_rest = 7 * hash(target) + static_cast<u64>(level);
+    const u64 key = 31 * hash(kind) + key_of_rest;
 
     const std::lock_guard lock(mutex);
-    if (kinds.size() >= max_kinds && !kinds.contains(key)) return true;
-    Kind& one = kinds[key];
+    const bool is_rest = kinds.size() >= max_kinds && !kinds.contains(key);
+    Kind& one = kinds[is_rest ? key_of_rest : key];
     if (one.length == 0) one = {level, std::string(target), seconds + shortest, shortest};
-    if (one.passed < max_passed) {
+    if (one.passed < (is_rest ? max_rest_passed : max_passed)) {
         ++one.passed;
         return true;
     }

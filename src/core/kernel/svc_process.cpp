@@ -34,8 +34,11 @@ void append_line(std::string& output, std::string_view line) {
 void quote_title(SvcState& svc, std::string_view text) {
     constexpr u64 most = 16 << 20;
     if (svc.quoted_bytes > most) return;
-    svc_log.quote(base::LogLevel::info, fmt::format("[guest] {}", text));
-    svc.quoted_bytes += text.size();
+    const std::string line = fmt::format("[guest] {}", text);
+    svc_log.quote(base::LogLevel::info, line);
+    // The shortest text makes a line as well.
+    constexpr u64 time_and_target = 50;
+    svc.quoted_bytes += time_and_target + line.size();
     if (svc.quoted_bytes > most)
         svc_log.warn("the title has printed {} MiB, the log ends here for it", most >> 20);
 }
