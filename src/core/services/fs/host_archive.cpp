@@ -124,6 +124,14 @@ base::Result<void> resize_with_room(const Path& file, u64 size) {
     return base::set_file_size(file, size);
 }
 
+/// A new file or folder takes some of the disk, however empty it is.
+base::Result<void> make_entry(const HostFolder& folder, const Path& target, auto make) {
+    return apply(folder.keeper, target, [&]() -> base::Result<void> {
+        TRY(require_room(target, 0));
+        return make();
+    });
+}
+
 void make_if_new_here(HostFile& file) {
     if (!std::exchange(file.is_new_here, false) || path_exists(file.path)) return;
     (void)base::create_folders(file.path.parent_path());
@@ -184,7 +192,10 @@ std::optional<FormatInfo> read_format_info(const Path& folder) {
 FsOutcome<> host_archive_format(const Path& folder, const FormatInfo& info, SaveKeeper* keeper) {
     for (const Path& entry : base::list_folder(folder).value_or({}))
         TRY(on_host(entry, remove(keeper, entry)));
-    if (!is_folder(folder)) TRY(on_host(folder, make_folder(keeper, folder)));
+    if (!is_folder(folder)) {
+        const auto make = [&] { return base::create_folders(folder); };
+        TRY(on_host(folder, make_entry({.path = folder, .keeper = keeper}, folder, make)));
+    }
     TRY(on_host(folder, write_format_file(folder, info, keeper)));
     host_archive_log.info("fs: formatted {}", base::path_to_text(folder));
     return {};
@@ -212,7 +223,7 @@ FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string
     TRY(prepare_place(folder, target));
     const OwnChange change(target);
     const auto make = [&] { return base::write_file(file.path, ""); };
-    TRY(on_host(target, apply(folder.keeper, target, make), folder.archive));
+    TRY(on_host(target, make_entry(folder, target, make), folder.archive));
     return file;
 }
 
@@ -272,7 +283,8 @@ FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view p
     if (*target == folder.path || path_exists(*target)) return results.directory_exists;
     TRY(prepare_place(folder, *target));
     const OwnChange change(*target);
-    return on_host(*target, make_folder(folder.keeper, *target), folder.archive);
+    const auto make = [&] { return base::create_folders(*target); };
+    return on_host(*target, make_entry(folder, *target, make), folder.archive);
 }
 
 FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view path, bool recursive) {
