@@ -334,8 +334,11 @@ TEST_CASE_FIXTURE(Files, "copies of files share one limit, and take the time of 
     const u32 second = file_from(to_file(10, {0x080C0000}));
     CHECK(kernel.threads.at(0).deadline.value() - before > 2'000'000'000);
     copy_half();
+    // What is refused was not copied first.
+    const auto deadline = kernel.threads.at(0).deadline;
     for (const u32 refused : {copy_half(), file_from(to_file(10, {0x080C0000}))})
         CHECK(refused == 0xD960442C);
+    CHECK(kernel.threads.at(0).deadline == deadline);
     to_file(second, {0x08080000});
     CHECK(to_file(copy_half(), {0x08040000}) == Words{0x080400C0, 0, 50 << 20, 0});
 }

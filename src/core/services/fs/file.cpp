@@ -170,11 +170,19 @@ u64 owned_size(const FsService& service) {
     return size;
 }
 
+/// Asked before a file is copied: a copy that is then refused would hold up the frame like any other.
+FsOutcome<> require_memory(const FsService& service, std::string_view name, u64 size) {
+    if (size == 0 || size + owned_size(service) <= max_owned_size) return {};
+    fs_log.error("fs: {} does not open, the title has too many files in memory", name);
+    return fs_result::host_failure;
+}
+
 /// `size` bytes, which the file has by its own account, as a file of their own. Only those of the title's
 /// image stay where they are.
-FsOutcome<FileSource> part_of(const FileSource& source, u64 start, u64 size) {
+FsOutcome<FileSource> part_of(const FsService& service, const OpenFile& file, u64 start, u64 size) {
+    const FileSource& source = file.source;
     if (auto range = part_in_image(source, start, size)) return std::move(*range);
-    if (size > max_owned_size) return fs_result::host_failure;
+    TRY(require_memory(service, file.name, size));
     Owned part{std::vector<u8>(size)};
     std::visit(
         overloaded{
@@ -192,7 +200,7 @@ void open_part(System& system, CommandBuffer request) {
     const OpenFile* file = file_of(system.fs, request);
     if (!file) return reply_result(request, fs_result::unknown_handle);
     const u64 length = size_of(file->source), start = std::min(request.wide(1), length);
-    auto part = part_of(file->source, start, std::min(request.wide(3), length - start));
+    auto part = part_of(system.fs, *file, start, std::min(request.wide(3), length - start));
     if (!part) return reply_result(request, part.error());
     reply_with_file(system, request, OpenFile{name_of_part(file->name, start, length), std::move(*part)});
 }
@@ -217,8 +225,11 @@ void close_file(System& system, CommandBuffer request) {
 
 /// Titles give each of their threads a session, and each closes its own.
 void open_second_session(System& system, CommandBuffer request) {
-    if (const OpenFile* file = file_of(system.fs, request)) return reply_with_file(system, request, *file);
-    reply_handle(request, new_file_session(system.kernel, request.target.session_id));
+    const OpenFile* file = file_of(system.fs, request);
+    if (!file) return reply_handle(request, new_file_session(system.kernel, request.target.session_id));
+    const auto room = require_memory(system.fs, file->name, owned_size(file->source));
+    if (!room) return reply_result(request, room.error());
+    reply_with_file(system, request, *file);
 }
 
 // clang-format off
@@ -269,10 +280,8 @@ std::string name_of_part(std::string_view whole, u64 start, u64 whole_size) {
 
 void reply_with_file(System& system, CommandBuffer request, FsOutcome<OpenFile> file) {
     const u64 copied = file ? owned_size(file->source) : 0;
-    if (copied > 0 && copied + owned_size(system.fs) > max_owned_size) {
-        fs_log.error("fs: {} does not open, the title has too many files in memory", file->name);
-        file = fs_result::host_failure;
-    }
+    if (file)
+        if (const auto room = require_memory(system.fs, file->name, copied); !room) file = room.error();
     if (file)
         reply_handle(request,
                      new_file_session(system.kernel, register_open_file(system.fs, std::move(*file))));
