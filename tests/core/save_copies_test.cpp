@@ -39,8 +39,9 @@ TEST_CASE_FIXTURE(LargeFile, "a copy and a sum are those of the file, whatever c
         const u64 offset = random() % (5 << 18);
         write(offset, std::vector<u8>(random() % 100'000, static_cast<u8>(random())));
         if (random() % 16 == 0) {
-            const auto shorten = [&] { return base::set_file_size(file, 1 << 20); };
-            REQUIRE(copies.change(file, {}, shorten));
+            const u64 size = (1 << 20) - random() % 100'000;
+            const auto shorten = [&] { return base::set_file_size(file, size); };
+            REQUIRE(copies.change(file, FilePart{size, 0}, shorten));
         }
         if (random() % 4 == 0) REQUIRE(copies.sum_of(file) == sum_of_file(file));
         if (random() % 4 == 0) {

@@ -332,7 +332,10 @@ FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> b
 FsOutcome<> host_file_set_size(HostFile& file, u64 size) {
     make_if_new_here(file);
     const auto resize = [&] { return resize_with_room(file.path, size); };
-    return on_host(file.path, apply(file.keeper, file.path, resize), file.archive);
+    const u64 kept = std::min(size, base::size_of_file(file.path).value_or(0));
+    return on_host(file.path,
+                   apply(file.keeper, file.path, resize, InPlace::copy, FilePart{kept, size - kept}),
+                   file.archive);
 }
 
 std::optional<std::string> host_file_trouble(const HostFile& file, u64 size) {

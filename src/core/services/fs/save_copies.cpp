@@ -158,7 +158,9 @@ bool SaveCopies::use_ready_copy(LargeFile& large, const Path& file, const Path& 
     }
     const bool written = std::fflush(to->get()) == 0;
     to->reset();
-    return written && base::rename_file(copy.place, target);
+    // It may have been longer.
+    return written && base::set_file_size(copy.place, large.stamp.size) &&
+           base::rename_file(copy.place, target);
 }
 
 base::Result<void> SaveCopies::change(const Path& entry, std::optional<FilePart> part,
