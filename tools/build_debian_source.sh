@@ -13,14 +13,16 @@ flock 9
 [ ! -f "$prefix/complete" ] || exit 0
 
 fetch() {
-    local mirror keyring=/usr/share/keyrings/debian-archive-keyring.gpg
-    mirror=$(apt-get indextargets --no-release-info --format '$(REPO_URI)' | awk '/\/debian\/$/ && !found++')
-    # Debian's relatives have mirrors of their own, which lack its suites.
-    echo "deb-src [signed-by=$keyring] ${mirror:-http://deb.debian.org/debian/} $suite main" >sources.list
     mkdir -p lists/partial cache
     local apt=(-qq -o "Dir::Etc::sourcelist=$work/sources.list" -o Dir::Etc::sourceparts=/dev/null
                -o "Dir::State::lists=$work/lists" -o "Dir::Cache=$work/cache" -o APT::Sandbox::User=root)
-    apt-get "${apt[@]}" update
+    local mirrors mirror keyring=/usr/share/keyrings/debian-archive-keyring.gpg
+    # Debian's relatives have mirrors of their own, and others call theirs "debian" too: they lack its suites.
+    mirrors=$(apt-get indextargets --no-release-info --format '$(REPO_URI)' | awk '/\/debian\/$/ && !seen[$0]++')
+    for mirror in $mirrors http://deb.debian.org/debian/; do
+        echo "deb-src [signed-by=$keyring] $mirror $suite main" >sources.list
+        apt-get "${apt[@]}" -o APT::Update::Error-Mode=any update && break
+    done || return 1
     # apt checks every file against the signed index.
     if apt-get "${apt[@]}" source --download-only --only-source "$package/$suite"; then
         dpkg-source --no-check --extract ./*.dsc source
@@ -59,7 +61,7 @@ with_copy() {
 finish() {
     if [ ! -f "$prefix/complete" ]; then
         tail -n 40 "$work/log" >&3
-        echo "Could not build $package from Debian's suite $suite." >&3
+        echo "Could not build $package from Debian's suite $suite. In a Debian 12 container it works." >&3
     fi
     rm -rf "$work"
 }

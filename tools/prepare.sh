@@ -17,7 +17,11 @@ install_packages() {
     [ "$(id -u)" = 0 ] || as_root=(sudo)
     echo "Installing" $missing >&2
     "${as_root[@]}" apt-get update -qq >&2
-    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing >&2
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
+        apt-get install -y -qq --no-install-recommends $missing >&2 || {
+        echo "A Debian 12 container has all of these packages: build there." >&2
+        return 1
+    }
 }
 
 # build PRESET [TARGET...]
