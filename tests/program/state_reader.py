@@ -277,7 +277,10 @@ def read_state_file(data: bytes) -> dict:
     magic, version, program_id = file.take(8), file.take(fixed("<I")(file)).decode(), fixed("<Q")(file)
     block, *regions = (file.take(fixed("<Q")(file)) for _ in range(5))
     machine = Cursor(lz4.block.decompress(block))
-    state = MACHINE_STATE(machine)
-    assert file.at_end() and machine.at_end(), "bytes are left over"
+    try:
+        state = MACHINE_STATE(machine)
+        assert file.at_end() and machine.at_end(), "bytes are left over"
+    except Exception as reason:
+        raise AssertionError("what is saved is not what these tables say: bring them up to date") from reason
     unpack = {b"MORVEKST": lz4.block.decompress, b"MORVEKRW": bytes}[magic]
     return {"magic": magic, "version": version, "program_id": program_id, **state, "regions": [*map(unpack, regions)]}

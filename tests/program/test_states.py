@@ -107,6 +107,7 @@ class States(MorvekCase):
         self.assertEqual(state["regions"][0][read_target - 0x20000000:][:64], text.data[:64])
 
     def test_a_reader_of_the_format_finds_every_field_of_the_other_services(self):
+        self.put("data/mods/000400000F5B3000/romfs/extra", b"")
         self.play("data", "play=10", "furnish", "save=state")
         state = read_state_file((self.folder / "state").read_bytes())
         buffer = [1, 2, 2, False, True, 3, [-4, 5], False, 6, True]
@@ -114,9 +115,12 @@ class States(MorvekCase):
             (state["srv"], [900, [2, 3]]),
             (state["apt"], [901, 902, 903, [4, 5, 6, b"\7", 8], 9, True, [10, 904], 12, [13, 14], b"\17",
                             ["hint", "text", 16, ["OK"], 3, bytes(332), 17]]),
+            (state["kernel"]["slots"][-1], [["Semaphore", "seats", -1, 300], 1]),
             (state["gsp"]["gx_commands"], [[200, [1, 2, 3, 4, 5, 6, 300]]]),
+            (state["gsp"]["framebuffers_seen"], [None, [1, 300]]),
             (state["fs"]["archives"][70], [0x2345678A, [1, 2, 2], None]),
             (state["fs"]["directories"][72], [[["a", True, 0], ["b", False, 300]], 1]),
+            (state["open_files"][0]["source"], ["OverlayFile", 0, 0]),
             (state["open_files"][-1], [71, "exefs:/.code", ["OwnedBytes", b"\1\2"]]),
             (state["dsp"]["voices"][23],
              [False, 300, 1.5, 0, True, 2, [1, -2, [3, 4]], [1, 2, 3, [4, 5], [[6, 7], [8, 9]], [[10, 11], [12, -13]]],

@@ -40,6 +40,7 @@ void furnish_small_services(System& system) {
                                               std::vector<u8>(min_keyboard_config_size),
                                               17}};
     system.gsp.gx_commands = {{.command = 200, .params = {1, 2, 3, 4, 5, 6, 300}}};
+    system.gsp.bottom_swap_seen = PostedSwap{.index = 1, .left_address = 300};
     system.ir_user = {.shared_memory = 900,
                       .events = {{901, 902, 903}},
                       .receive_buffer =
@@ -62,6 +63,7 @@ void furnish_small_services(System& system) {
                               .ncch_path = NcchPath{0x2'00000001, MediaType::game_card}};
     system.fs.files[71] = {"exefs:/.code", file_source::Owned{{1, 2}}};
     system.fs.directories[72] = {.entries = {{"a", true, 0}, {"b", false, 300}}, .next = 1};
+    system.kernel.create_service_object(Semaphore{.name = "seats", .count = -1, .maximum = 300});
     system.cheats = {
         {.name = "wide", .saved_bytes = {{300, {.before = 1, .written = 2}}}, .is_enhancement = true}};
 }
