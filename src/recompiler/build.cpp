@@ -45,7 +45,7 @@ struct Overrides {
 std::optional<path> override_folder(const RecompileOptions& options, u64 program_id, const GuestImage& image,
                                     const ProgressCallback& progress) {
     const auto installed = contract::library_path(program_id);
-    if (options.override_folder || !options.keep_overrides || !installed) return options.override_folder;
+    if (options.override_folder || !options.reuse_overrides || !installed) return options.override_folder;
     const path kept = kept_overrides(*installed);
     if (!base::is_folder(kept)) return std::nullopt;
     if (overrides_still_fit(kept, image)) return kept;
@@ -242,7 +242,7 @@ Result<path> build_and_install(const CompilerCommand& compiler, const WrittenSou
     if (!until_stopped(options)()) return fail("stopped");
     const Result<path> installed = install_library(*built, sources.program_id);
     TRY(installed);
-    if (!options.keep_overrides)
+    if (!options.reuse_overrides)
         if (const auto kept = keep_overrides(*installed, *built, sources.overrides); !kept)
             progress(Message{fmt::format("could not keep the overrides, {}", kept.error()), true});
     progress(Installed{*installed});

@@ -30,7 +30,7 @@ struct RecompileOptions : Replacements {
     /// Hand-written C: a folder of it, or one file.
     std::optional<std::filesystem::path> override_folder;
     /// Without such a folder, takes the hand-written C of the installed library again, if it still fits.
-    bool keep_overrides = false;
+    bool reuse_overrides = false;
     /// May be null. Once it is set the run ends within moments, whatever it was at, and fails with "stopped".
     std::shared_ptr<const std::atomic<bool>> stop;
     /// Leaves one processor free, and lets others go first. The calling thread keeps the priority that it

@@ -92,7 +92,7 @@ base::Result<void> make_library(const RecompileTask& task) {
     options.compiler = *compiler;
     options.stop = job.stop;
     options.low_priority = true;
-    options.keep_overrides = true;
+    options.reuse_overrides = true;
     std::filesystem::path work_folder;
     const auto report = [&](const recompiler::RecompileProgress& event) {
         if (const auto* written = std::get_if<recompiler::SourcesWritten>(&event))
