@@ -166,9 +166,8 @@ EntryKind kind_of_entry(const Path& path) {
 }
 
 Result<Path> follow_links(const Path& path) {
-    constexpr DWORD everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
-    const HANDLE end =
-        CreateFileW(path.c_str(), 0, everybody, nullptr, OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+    const HANDLE end = CreateFileW(path.c_str(), 0, shared_with_everybody, nullptr, OPEN_EXISTING,
+                                   FILE_FLAG_BACKUP_SEMANTICS, nullptr);
     if (end == INVALID_HANDLE_VALUE) return last_system_error();
     std::wstring name(0x8000, L'\0');
     const DWORD length = GetFinalPathNameByHandleW(end, name.data(), static_cast<DWORD>(name.size()), 0);
