@@ -121,8 +121,8 @@ private:
         if (std::exchange(trimmed_batch, batch) == batch) return {};
         // After a failure they stay as they are, and whoever needs their bytes reports it.
         const std::vector<Surface*> abandoned = parts.surfaces.abandoned();
-        (void)(parts.surfaces.crowded() ? parts.coherence.write_back_surfaces(view, abandoned)
-                                        : parts.coherence.write_back_gradually(view, abandoned));
+        std::ignore = (parts.surfaces.crowded() ? parts.coherence.write_back_surfaces(view, abandoned)
+                                                : parts.coherence.write_back_gradually(view, abandoned));
         parts.surfaces.trim();
         parts.drawn_textures.trim();
         parts.textures.trim();

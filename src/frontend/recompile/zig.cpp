@@ -84,7 +84,7 @@ u64 size_so_far(const path& file) {
 }
 
 void discard(const path& file_or_folder) {
-    (void)base::remove_tree(file_or_folder);
+    std::ignore = base::remove_tree(file_or_folder);
 }
 
 path toolchain_folder(const ZigRelease& release, const path& tools_folder) {

@@ -328,7 +328,7 @@ base::Result<void> compile_and_link(const CompilerCommand& compiler, const path&
     const base::Result<void> linked =
         objects ? link_library(compiler, folder, *objects, library, keep_running, low_priority)
                 : base::Result<void>(objects.error());
-    (void)base::remove_tree(folder / zig_cache);
+    std::ignore = base::remove_tree(folder / zig_cache);
     return linked;
 }
 

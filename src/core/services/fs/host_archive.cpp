@@ -134,8 +134,8 @@ base::Result<void> make_entry(const HostFolder& folder, const Path& target, auto
 
 void make_if_new_here(HostFile& file) {
     if (!std::exchange(file.is_new_here, false) || path_exists(file.path)) return;
-    (void)base::create_folders(file.path.parent_path());
-    (void)apply(file.keeper, file.path, [&] { return base::write_file(file.path, ""); });
+    std::ignore = base::create_folders(file.path.parent_path());
+    std::ignore = apply(file.keeper, file.path, [&] { return base::write_file(file.path, ""); });
 }
 
 /// Whether something new can be put at `target`.
@@ -204,7 +204,7 @@ FsOutcome<> host_archive_format(const Path& folder, const FormatInfo& info, Save
 FsOutcome<> host_archive_delete(const Path& folder) {
     if (!is_folder(folder)) return fs_result::no_such_archive;
     TRY(on_host(folder, base::remove_tree(folder)));
-    (void)base::remove_tree(format_file_path(folder));
+    std::ignore = base::remove_tree(format_file_path(folder));
     return {};
 }
 

@@ -74,7 +74,7 @@ std::vector<u8> load_pipeline_cache(const std::filesystem::path& path) {
 
     hardware_log.info("the {} MB of pipelines in {} are compiled again", *size >> 20,
                       base::path_to_text(path));
-    (void)base::remove_tree(path);
+    std::ignore = base::remove_tree(path);
     return {};
 }
 
@@ -100,7 +100,7 @@ void save_pipeline_cache(const Device& device, VkPipelineCache cache, const std:
     if (const auto saved = write_through(temporary, path, *bytes); !saved) {
         hardware_log.warn("could not save the pipeline cache to {}, {}", base::path_to_text(path),
                           saved.error());
-        (void)base::remove_tree(temporary);
+        std::ignore = base::remove_tree(temporary);
         return;
     }
     pipelines_log.debug("kept {} KB of pipelines in {}", bytes->size() >> 10, base::path_to_text(path));
