@@ -228,9 +228,10 @@ TEST_CASE("a join holds its thread until the host has answered, or five seconds 
         uds_pump(radio.system);
         status[1] = 4;
     }
-    SUBCASE("no answer") {
+    SUBCASE("no answer, as from a paused host, who must not admit this console later") {
         ++radio.cpu.cycles;
         uds_pump(radio.system);
+        CHECK(host.heard_kinds() == "Leave");
     }
     SUBCASE("a late welcome leaves the thread's next request alone") {
         ++radio.cpu.cycles;
@@ -277,6 +278,7 @@ TEST_CASE("hosting ends a pending join, and joining ends the beacons") {
     const Station other(radio.room);
     radio.start_join(other);
     radio.host(1);
+    CHECK(other.heard_kinds() == "Join Leave");
     radio.cpu.cycles += 6 * cycles_per_second;
     uds_pump(radio.system);
     CHECK(radio.status() == Words{6, 1, 0x10001, 0x00010201});
@@ -356,6 +358,12 @@ TEST_CASE(
         CHECK(radio.take_signal(radio.status_event));
         CHECK(first.heard_kinds() == "");
         CHECK((radio.status().at(2) >> 16 & 4) == 4);
+    }
+    SUBCASE("while it asks to join") {
+        const Bytes state = *save_state(radio.system, StateRegions::compressed);
+        radio.start_join(first);
+        REQUIRE(load_state(radio.system, state));
+        CHECK(first.heard_kinds() == "Join Leave");
     }
 }
 

@@ -13,8 +13,8 @@ namespace {
 
 /// The consoles that hear from this one when it leaves.
 std::vector<MacAddress> partners_of(const UdsState& uds) {
-    if (!is_hosting(uds))
-        return has_joined(uds) && uds.host_mac ? std::vector{*uds.host_mac} : std::vector<MacAddress>{};
+    if (uds.connection.status == NetworkStatus::not_connected) return {};
+    if (!is_hosting(uds)) return uds.host_mac ? std::vector{*uds.host_mac} : std::vector<MacAddress>{};
     std::vector<MacAddress> partners = uds.spectators;
     for (const Peer& peer : uds.peers)
         if (peer.node_id != host_node) partners.push_back(peer.mac);

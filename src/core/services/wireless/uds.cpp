@@ -131,12 +131,17 @@ std::vector<u8> read_record_in_words(CommandBuffer request) {
     return record;
 }
 
+/// The host may only be paused, and would still admit this console.
+void give_up_join(System& system) {
+    if (system.uds.pending_join) uds_network_down(system, system.uds.connection.reason);
+}
+
 void start_hosting(System& system, CommandBuffer request, std::vector<u8> record,
                    std::vector<u8> passphrase) {
     if (!is_live(system.room_link)) return reply_result(request, uds_result::wrong_status);
     UdsState& uds = system.uds;
     const MacAddress own_mac = system.room_link->client->mac;
-    end_pending_join(system);
+    give_up_join(system);
 
     uds.network = std::move(record);
     complete_record(uds.network, own_mac);
@@ -178,7 +183,7 @@ void start_joining(System& system, CommandBuffer request, u32 type, std::vector<
     if (!kernel.current || !is_live(system.room_link)) return;
 
     UdsState& uds = system.uds;
-    end_pending_join(system);
+    give_up_join(system);
     const auto host = base::load<MacAddress>(&network[network_record::host_mac]);
     const u32 network_id = network_id_of(network);
     uds_send(system, host, wireless::Join{network_id, spectator, std::move(passphrase), uds.node_info});

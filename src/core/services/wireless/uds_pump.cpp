@@ -226,7 +226,8 @@ void expire_join(System& system) {
     const UdsState& uds = system.uds;
     if (!uds.pending_join || system.cpu.cycles < uds.pending_join->deadline) return;
     uds_logger.info("uds: the host never answered");
-    leave_network(system, uds.connection.reason);
+    // It may only be paused, and would still admit this console.
+    uds_network_down(system, uds.connection.reason);
 }
 
 void lose_network(System& system) {
