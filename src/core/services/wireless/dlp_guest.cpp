@@ -47,13 +47,15 @@ void on_piece(DlpGuest& guest, const wireless::DlpPiece& piece) {
     DlpSession& session = *guest.session;
     std::vector<u8>& buffer = session.buffer;
     if (!is<dlp_state::Downloading>(session) || piece.total > max_dlp_child_size ||
-        piece.offset != buffer.size())
+        piece.offset > buffer.size())
         return;
+    // A host that has loaded a state repeats some, and divides the rest in another way.
+    const u64 known = std::min<u64>(buffer.size() - piece.offset, piece.data.size());
     if (buffer.empty()) {
         buffer.reserve(piece.total);
         base::prefer_large_pages({buffer.data(), buffer.capacity()});
     }
-    buffer.insert(buffer.end(), piece.data.begin(), piece.data.end());
+    buffer.insert(buffer.end(), piece.data.begin() + static_cast<std::ptrdiff_t>(known), piece.data.end());
     if (buffer.size() < piece.total) {
         session.state = dlp_state::Downloading{buffer.size(), piece.total};
     } else {
