@@ -138,22 +138,26 @@ TEST_CASE("guests get the lowest free number, and wait for a title that wants to
     CHECK(host.state() == 0);
 }
 
-TEST_CASE("the child goes out eight pieces a step, and the passphrase once all are ready") {
+TEST_CASE("the child goes out piece by piece, and the passphrase once all are ready") {
+    constexpr u64 size = max_dlp_child_size - 31'072;
     Host host(0);
     const Station guest(host.room);
-    host.have_child(8 * 32768 + 1696);
+    host.have_child(size);
     host.start_sending(guest);
     CHECK(host.state() == 7);
-    dlp_tick(host.system);
+    size_t pieces = 0;
+    for (u64 at = 0; at < size;) {
+        dlp_tick(host.system);
+        for (const WirelessMessage& message : guest.heard()) {
+            const auto& piece = std::get<DlpPiece>(message);
+            REQUIRE((piece.offset == at && piece.total == size && !piece.data.empty()));
+            at += piece.data.size();
+            ++pieces;
+        }
+        REQUIRE(host.guest_state(2) == Words{0x06010002, u32(align_up(at, 32768) / 32768)});
+    }
     // A guest that is busy meanwhile has room for the largest child.
-    CHECK(guest.heard().size() * max_dlp_child_size / (8 * 32768) < RoomClient::max_incoming);
-    CHECK(host.guest_state(2) == Words{0x06010002, 8});
-    dlp_tick(host.system);
-    dlp_tick(host.system);
-    const auto rest = guest.heard();
-    REQUIRE(rest.size() == 1);
-    const auto& last = std::get<DlpPiece>(rest[0]);
-    CHECK((last.offset == 8 * 32768 && last.total == 8 * 32768 + 1696 && last.data.size() == 1696));
+    CHECK(pieces < RoomClient::max_incoming);
 
     const Words release = {0x000800C0, 0x03020100, 0x07060504, 0xFF08};
     CHECK(host.ask(release) == Words{0x00080040, 0xC8A0AFEA});
@@ -174,8 +178,10 @@ TEST_CASE("guests get the child side by side, not one after the other") {
     host.ask({0x00070000});
     for (const Station& guest : guests) host.hear(guest, DlpNeed{true});
     for (const Station& guest : guests) guest.heard();
-    dlp_tick(host.system);
-    for (const Station& guest : guests) CHECK(guest.heard().size() >= 5);
+    for (u32 step = 0; step < 100; ++step) dlp_tick(host.system);
+    const auto first = guests[0].heard(), second = guests[1].heard();
+    CHECK(first.size() > 5);
+    CHECK(first.size() - second.size() <= 1);
 }
 
 TEST_CASE("a guest gets the whole child although its host goes back to a saved state meanwhile") {
@@ -196,12 +202,10 @@ TEST_CASE("a guest gets the whole child although its host goes back to a saved s
     step();
     step();
     const std::vector<u8> state = *save_state(host.system, StateRegions::compressed);
-    step();
-    REQUIRE(guest.session->buffer.size() == 16 * 32768);
+    while (guest.session->buffer.size() < child.size() / 2) step();
 
     REQUIRE(load_state(host.system, state));
-    for (u32 i = 0; i < 3; ++i) step();
-    CHECK(host.state() == 8);
+    for (u32 i = 0; i < 1000 && host.state() != 8; ++i) step();
     CHECK(guest.session->buffer == child);
 }
 

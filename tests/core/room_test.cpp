@@ -198,6 +198,27 @@ TEST_CASE("a title that runs away does not crowd out the others") {
     CHECK(other.heard().size() < 4000);
 }
 
+TEST_CASE("a long transfer uses a slow line, and seldom keeps it full") {
+    // 250 KB/s, and buffers that take nothing more until half of them has gone.
+    constexpr f64 line_rate = 1250, buffers = 0x20000;
+    constexpr u32 steps = 6000;
+    TransferPace pace;
+    f64 waiting = 0, sent = 0;
+    u32 full_steps = 0;
+    bool full = false;
+    for (u32 step = 0; step < steps; ++step) {
+        waiting = std::max(waiting - line_rate, 0.0);
+        full = waiting >= (full ? buffers / 2 : buffers);
+        full_steps += full;
+        pace.next_step(full, std::chrono::steady_clock::time_point(step * 5ms));
+        if (full) continue;
+        waiting += pace.allowed;
+        sent += std::exchange(pace.allowed, 0);
+    }
+    CHECK(sent > 0.9 * line_rate * steps);
+    CHECK(full_steps < steps / 5);
+}
+
 TEST_CASE("no member can make the others' list unreadable, or keep a player out") {
     const OpenRoom open;
     const Connection honest = open.join("honest");

@@ -83,6 +83,23 @@ bool Allowance::take(std::chrono::steady_clock::time_point now) {
     return true;
 }
 
+void TransferPace::next_step(bool line_is_full, std::chrono::steady_clock::time_point now) {
+    constexpr std::chrono::milliseconds patience{150};
+    constexpr f64 first_growth = 1.01, growth = 1.001;
+    constexpr f64 slowest = 0x80, fastest = 0x40000, least_reserve = 0x1000;
+    if (!line_is_full) {
+        free_at = now;
+        has_slowed_down = false;
+        bytes_a_step = std::min(bytes_a_step * (has_met_limit ? growth : first_growth), fastest);
+        allowed = std::min(allowed + bytes_a_step, 2 * std::max(bytes_a_step, least_reserve));
+    } else if (!has_slowed_down && now - free_at >= patience) {
+        // The first time it has gone far beyond what the line carries.
+        bytes_a_step = std::max(bytes_a_step / (has_met_limit ? 2 : 4), slowest);
+        allowed = 0;
+        has_met_limit = has_slowed_down = true;
+    }
+}
+
 bool RoomArrivals::has_left(const MacAddress& station) const {
     return members && std::ranges::find(*members, station, &Member::mac) == members->end();
 }

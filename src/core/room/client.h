@@ -38,6 +38,19 @@ struct Allowance {
     std::chrono::steady_clock::time_point since{};
 };
 
+/// How fast a long transfer may go beside a match. A line that is kept full takes its bytes in lumps, and all
+/// else that is sent waits for the next of them. So a transfer slows down when the line has been full for a
+/// while, and then feels its way up again.
+struct TransferPace {
+    /// Call it about 200 times a second, and subtract from `allowed` what is then sent.
+    void next_step(bool line_is_full, std::chrono::steady_clock::time_point now);
+
+    f64 bytes_a_step = 0x200, allowed = 0;
+    /// When the line last had room.
+    std::chrono::steady_clock::time_point free_at{};
+    bool has_met_limit = false, has_slowed_down = false;
+};
+
 /// What a connection, its threads and its links share.
 struct RoomClient {
     static constexpr size_t max_incoming = 4096;
@@ -65,6 +78,7 @@ struct RoomClient {
     Outbox outbox;
     /// Only whoever plays the radio sends.
     Allowance allowance;
+    TransferPace pace;
 };
 
 /// Its end leaves the room at once.

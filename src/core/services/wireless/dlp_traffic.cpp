@@ -16,7 +16,6 @@ constexpr u64 offer_period = cycles_per_second;
 /// The child shares the line with a match, whose data is lost when it waits for long. So little is handed
 /// over at a time, and nothing while something waits.
 constexpr u64 bytes_at_a_time = 0x1000;
-constexpr u64 max_bytes_per_step = 8 * dlp_piece_size;
 
 DlpGuestRecord* find_guest(DlpServer& server, const MacAddress& mac) {
     const auto guest = std::ranges::find(server.guest_records, mac, &DlpGuestRecord::mac);
@@ -115,18 +114,22 @@ DlpGuestRecord* next_to_receive(DlpServer& server) {
     return next;
 }
 
-/// While the line takes all at once the messages grow: a guest that is busy for a moment has room for only so
-/// many, and one that misses any never gets its child.
+/// On a quick line the messages grow: a guest that is busy for a moment has room for only so many, and one
+/// that misses any never gets its child.
 void send_next_pieces(System& system, std::span<const u8> child) {
-    for (u64 sent = 0, size = 0;
-         sent < max_bytes_per_step && link_unsent(*system.room_link) < bytes_at_a_time; sent += size) {
+    const RoomLink& link = *system.room_link;
+    TransferPace& pace = link.client->pace;
+    const auto line_is_full = [&] { return link_unsent(link) >= bytes_at_a_time; };
+    pace.next_step(line_is_full(), std::chrono::steady_clock::now());
+    const u64 size = std::clamp(static_cast<u64>(pace.bytes_a_step), bytes_at_a_time, dlp_piece_size);
+    while (pace.allowed >= bytes_at_a_time && !line_is_full()) {
         DlpGuestRecord* const guest = next_to_receive(system.dlp);
         if (guest->sent == child.size()) return;
-        size = std::clamp(sent, bytes_at_a_time, dlp_piece_size);
         const auto piece = child.subspan(guest->sent, std::min(size, child.size() - guest->sent));
         dlp_send(system, guest->mac,
                  wireless::DlpPiece{guest->sent, child.size(), {piece.begin(), piece.end()}});
         guest->sent += piece.size();
+        pace.allowed -= static_cast<f64>(piece.size());
     }
 }
 
