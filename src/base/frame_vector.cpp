@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/environment.h"
+#include "base/work_pool.h"
 
 namespace base {
 
@@ -27,6 +28,8 @@ constexpr size_t max_kept = 64 << 20;
 /// A free block holds the way to the next of its size.
 struct FreeBlock {
     FreeBlock* next;
+    /// No vector has had it.
+    bool is_fresh;
 };
 
 std::atomic<size_t> kept_bytes = 0;
@@ -43,9 +46,9 @@ public:
         return block;
     }
 
-    void add(void* block) {
+    void add(void* block, bool is_fresh) {
         lock();
-        first = new (block) FreeBlock{first};
+        first = new (block) FreeBlock{first, is_fresh};
         busy.clear(std::memory_order_release);
     }
 
@@ -72,12 +75,27 @@ FreeBlocks& blocks_of(size_t size) {
     return free_blocks[std::countr_zero(size)];
 }
 
+/// The system takes its time to hand out a page that is touched for the first time. Whoever needed a fresh
+/// block will soon need another, as when textures stream in, so another core gets that one ready.
+void prepare_next(size_t size) {
+    constexpr size_t smallest = 64 << 10, largest = 1 << 20, page = 4096;
+    if (size < smallest || size > largest) return;
+    WorkPool::shared().submit([size] {
+        u8* const block = static_cast<u8*>(::operator new(size, std::nothrow));
+        if (!block) return;
+        for (size_t at = 0; at < size; at += page) block[at] = 0;
+        kept_bytes += size;
+        blocks_of(size).add(block, true);
+    });
+}
+
 } // namespace
 
 void* take_frame_memory(size_t bytes) {
     if (!is_kept(bytes)) return ::operator new(bytes);
     const size_t size = size_of_block(bytes);
     FreeBlock* const kept = blocks_of(size).take();
+    if (!kept || kept->is_fresh) prepare_next(size);
     if (!kept) return ::operator new(size);
     kept_bytes -= size;
     return kept;
@@ -89,7 +107,7 @@ void return_frame_memory(void* block, size_t bytes) {
     // The others may be of sizes that nobody wants any more.
     if (kept_bytes + size > max_kept) release_frame_memory();
     kept_bytes += size;
-    blocks_of(size).add(block);
+    blocks_of(size).add(block, false);
 }
 
 size_t release_frame_memory() {

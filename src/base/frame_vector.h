@@ -1,7 +1,8 @@
 // Vectors for what every frame fills and frees again, such as its vertices. The C library gives large blocks
 // back to the system as soon as they are free, on Windows always, and every page of the next one is paid for
 // anew, which can take many times as long as the work on it. On Windows threads also queue for small ones.
-// These vectors leave their memory to the next of them. Any thread.
+// These vectors leave their memory to the next of them, and fresh memory comes from another core where it
+// can. Any thread.
 #pragma once
 
 #include <vector>
