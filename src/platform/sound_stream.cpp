@@ -66,9 +66,10 @@ base::Result<SoundStream> SoundStream::open(SoundCallbacks callbacks) {
     auto started = outcome->get_future();
     auto thread = base::start_thread("sound start", [device, outcome](std::stop_token) {
         const auto result = device->start();
+        // First, so that whoever gives up without this answer is seen below.
+        outcome->set_value(result);
         const bool is_late = sound_server_is_stuck.exchange(false);
         if (is_late && !result) device->callbacks.error(result.error().message);
-        outcome->set_value(result);
     });
     TRY(thread);
     thread->detach();
