@@ -238,6 +238,20 @@ TEST_CASE_FIXTURE(Saves, "a second copy of the program neither takes back nor ke
     CHECK(*base::read_text_file(save / "b") == "other");
 }
 
+TEST_CASE_FIXTURE(Saves, "nor does it touch the copies that the first one has ready") {
+    REQUIRE(write("large", std::string(1 << 20, 'a')));
+    REQUIRE(keeper.commit());
+    const files::path copies = undo_folder(save) / "copies";
+    const auto ready = [&] { return base::list_folder(copies).value_or({}); };
+    REQUIRE(eventually([&] { return ready().size() == 1 && is_large(ready().front()); }));
+    const auto before = ready();
+    {
+        SaveKeeper second(save);
+        REQUIRE(second.change(save / "b", InPlace::copy, [&] { return base::write_file(save / "b", ""); }));
+    }
+    CHECK(ready() == before);
+}
+
 TEST_CASE_FIXTURE(Saves,
                   "nothing is made where the saves have gone, and once they are back the title saves again" *
                       doctest::skip(base::on_windows)) {

@@ -95,6 +95,8 @@ std::string sum_of_file(const Path& file) {
 }
 
 SaveCopies::~SaveCopies() {
+    // Otherwise it may be another console's.
+    if (!has_folder) return;
     std::ignore = base::remove_tree(folder);
     std::error_code not_empty;
     std::filesystem::remove(folder.parent_path(), not_empty);
@@ -224,7 +226,10 @@ void SaveCopies::prepare(const std::set<Path>& files, const std::stop_token& sto
     std::unique_lock guard(mutex);
     std::erase_if(large_files, [&](const auto& file) { return !files.contains(file.first); });
     guard.unlock();
-    if (!files.empty() && !base::create_folders(folder)) return;
+    if (!files.empty()) {
+        has_folder = true;
+        if (!base::create_folders(folder)) return;
+    }
     for (const Path& file : files) make_ready(file, stop);
 
     guard.lock();

@@ -79,6 +79,7 @@ private:
     std::mutex mutex;
     std::map<Path, LargeFile> large_files;
     u64 last_name = 0;
+    bool has_folder = false;
 };
 
 bool is_large(const std::filesystem::path& file);

@@ -69,10 +69,11 @@ bool SaveKeeper::is_in_save(const Path& entry) const {
 bool SaveKeeper::take_lock() {
     if (lock) return true;
     std::ignore = base::create_folders(save.parent_path());
-    lock = take_save_lock(save);
-    if (!lock) return false;
+    auto taken = take_save_lock(save);
+    if (!taken) return false;
     undo_interrupted_save(save);
     const std::lock_guard guard(mutex);
+    lock = std::move(taken);
     if (!large_files().empty()) want_disk();
     return true;
 }
@@ -180,7 +181,8 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
         if (!wake.wait(guard, stop, [&] { return has_work; })) return;
         wake.wait_for(guard, stop, gathering_time, [] { return false; });
         has_work = false;
-        const bool rests = !is_open;
+        // Whoever has no lock would write into the copies of the one who has it.
+        const bool rests = !is_open && lock;
         writing = is_open ? last_number - 1 : last_number;
         const std::set<Path> elsewhere = std::exchange(unwritten_elsewhere, {}), names = names_to_write();
         guard.unlock();
@@ -251,7 +253,7 @@ void SaveKeeper::forget_written_steps() {
     steps.erase(steps.begin(), steps.begin() + static_cast<ptrdiff_t>(over.size()));
     std::erase_if(unwritten, [&](const auto& entry) { return entry.second <= writing; });
     std::error_code not_empty;
-    if (steps.empty()) std::filesystem::remove(undo_folder(save), not_empty);
+    if (steps.empty() && lock) std::filesystem::remove(undo_folder(save), not_empty);
     progress.notify_one();
 }
 
