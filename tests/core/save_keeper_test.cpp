@@ -253,6 +253,19 @@ TEST_CASE_FIXTURE(Saves, "nor does it touch the copies that the first one has re
 }
 
 TEST_CASE_FIXTURE(Saves,
+                  "a save that a loaded state leaves unfinished is taken back, and the next one counts") {
+    REQUIRE((write("a", "old") && keeper.commit()));
+    const Contents old = now();
+    const auto full = base::reason_of(std::make_error_code(std::errc::no_space_on_device));
+    CHECK_FALSE(keeper.change(save / "a", InPlace::copy, [&]() -> base::Result<void> { return full; }));
+    REQUIRE(write("b", "half"));
+    keeper.abandon();
+    CHECK(now() == old);
+    REQUIRE(write("b", "new"));
+    CHECK(keeper.commit());
+}
+
+TEST_CASE_FIXTURE(Saves,
                   "nothing is made where the saves have gone, and once they are back the title saves again" *
                       doctest::skip(base::on_windows)) {
     REQUIRE((write("a", "1") && keeper.commit()));

@@ -5,6 +5,7 @@
 #include "core/boot.h"
 #include "core/console.h"
 #include "core/services/fs/rom_archives.h"
+#include "core/services/fs/save_keeper.h"
 #include "core/state/save_state.h"
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
@@ -50,6 +51,8 @@ TEST_CASE_FIXTURE(TwoConsoles,
     CHECK(file.size() < 4 << 20);
     CHECK(course.find("frame 110: ") != course.npos);
 
+    // The title is one that commits, so each load takes its unfinished save back, with the file that is open.
+    REQUIRE(there->fs.keeper->commit());
     // First forwards in time, then twice backwards.
     const std::function<base::Result<void>()> loads[] = {[&] { return load_state(*there, file); },
                                                          [&] { return load_state(*there, raw_file); },

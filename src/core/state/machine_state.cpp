@@ -32,6 +32,8 @@ RunState capture_run_state(const System& system) {
 void restore_parts(System& system, ConsoleParts& parts) {
     if (system.fs.keeper) system.fs.keeper->abandon();
     static_cast<ConsoleParts&>(system) = std::move(parts);
+    // An open file may have gone with the unfinished save.
+    system.fs.rebind_user_dir(system.kernel.program_id);
     // Both are so already in a state that was saved between two frames. Otherwise an instruction would run
     // twice, and a due timer that the list lacks would stop time for ever.
     system.cpu.branched = false;

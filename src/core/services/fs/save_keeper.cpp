@@ -142,7 +142,7 @@ bool SaveKeeper::settle() {
 }
 
 void SaveKeeper::abandon() {
-    if (is_open && ever_committed) return take_open_step_back();
+    if (is_open && ever_committed) take_open_step_back();
     settle();
 }
 
