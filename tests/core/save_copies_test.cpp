@@ -6,6 +6,7 @@
 
 #include <doctest/doctest.h>
 
+#include "base/environment.h"
 #include "base/files.h"
 #include "support/sandbox.h"
 
@@ -69,6 +70,21 @@ TEST_CASE_FIXTURE(LargeFile, "a copy that is ready is given away, and a former v
     REQUIRE(copies.copy(file, target));
     CHECK(copies_there() == 0);
     CHECK(*base::read_file(target) == *base::read_file(file));
+
+    copies.prepare({file});
+    const std::filesystem::path renamed = path / "renamed";
+    REQUIRE(copies.rename(file, renamed));
+    REQUIRE(copies.copy(renamed, target));
+    CHECK(copies_there() == 0);
+    CHECK(*base::read_file(target) == *base::read_file(renamed));
+    REQUIRE(copies.rename(renamed, file));
+
+    // A backup of the player's stays as it is. Windows' C++ library does not know of such links.
+    if (!base::on_windows) {
+        std::filesystem::create_hard_link(target, former);
+        copies.reuse(file, target);
+        CHECK(base::path_exists(target));
+    }
 
     // What another program has changed is copied anew.
     copies.prepare({file});

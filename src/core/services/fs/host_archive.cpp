@@ -75,8 +75,7 @@ base::Result<void> make_folder(SaveKeeper* keeper, const Path& folder) {
 }
 
 base::Result<void> move(SaveKeeper* keeper, const Path& from, const Path& to) {
-    const auto change = [&] { return base::rename_file(from, to); };
-    return apply(keeper, from, [&] { return apply(keeper, to, change); });
+    return keeper ? keeper->rename(from, to) : base::rename_file(from, to);
 }
 
 base::Result<void> write_format_file(const Path& folder, const FormatInfo& info, SaveKeeper* keeper) {

@@ -174,13 +174,10 @@ base::Result<void> SaveCopies::change(const Path& entry, std::optional<FilePart>
     const auto changed = operation();
 
     guard.lock();
+    const auto stamp = stamp_of(entry);
+    if (!changed || !part || !stamp) forget(entry);
     const auto found = large_files.find(entry);
     if (found == large_files.end()) return changed;
-    const auto stamp = stamp_of(entry);
-    if (!changed || !part || !stamp) {
-        large_files.erase(found);
-        return changed;
-    }
     LargeFile& large = found->second;
     const u64 end = std::min(fs::saturating_add(part->offset, part->size), stamp->size);
     for (u64 at = std::min(part->offset, large.stamp.size) / part_size; at * part_size < end; ++at) {
@@ -190,6 +187,19 @@ base::Result<void> SaveCopies::change(const Path& entry, std::optional<FilePart>
     }
     large.stamp = *stamp;
     return changed;
+}
+
+base::Result<void> SaveCopies::rename(const Path& from, const Path& to) {
+    const std::lock_guard guard(mutex);
+    TRY(base::rename_file(from, to));
+    auto renamed = large_files.extract(from);
+    forget(from);
+    forget(to);
+    if (!renamed) return {};
+    renamed.key() = to;
+    renamed.mapped().in_work.reset();
+    large_files.insert(std::move(renamed));
+    return {};
 }
 
 std::string SaveCopies::sum_of(const Path& file) {
@@ -218,6 +228,9 @@ void SaveCopies::reuse(const Path& file, const Path& former) {
     if (found == large_files.end()) return;
     LargeFile& large = found->second;
     if (large.ready.size() + large.former.size() >= most_copies) return;
+    // A backup may be another name of the same file.
+    std::error_code unknown;
+    if (std::filesystem::hard_link_count(former, unknown) != 1) return;
     const Path place = folder / fmt::to_string(++last_name);
     if (base::rename_file(former, place)) large.former.push_back(place);
 }
@@ -251,7 +264,7 @@ void SaveCopies::make_ready(const Path& file, const std::stop_token& stop) {
         if (found == large_files.end()) return;
         LargeFile& large = found->second;
         const auto copy = std::exchange(large.in_work, {});
-        if (!sums) return;
+        if (!sums || !copy) return;
         large.ready.push_back(*copy);
         if (large.sums.empty()) large.sums = std::move(*sums);
     }

@@ -32,6 +32,8 @@ public:
     /// Runs `operation`, which changes no more than this part of `entry`, or may do anything to it.
     base::Result<void> change(const std::filesystem::path& entry, std::optional<FilePart> part,
                               const std::function<base::Result<void>()>& operation);
+    /// Gives an entry a free name. What is known of a large file goes along.
+    base::Result<void> rename(const std::filesystem::path& from, const std::filesystem::path& to);
     std::string sum_of(const std::filesystem::path& file);
     /// After files have changed otherwise.
     void forget_all();

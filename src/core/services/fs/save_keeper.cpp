@@ -1,6 +1,7 @@
 #include "core/services/fs/save_keeper.h"
 
 #include <algorithm>
+#include <limits>
 #include <ranges>
 #include <utility>
 
@@ -60,6 +61,13 @@ base::Result<void> SaveKeeper::change(const Path& entry, InPlace in_place,
         want_disk();
     }
     return changed;
+}
+
+base::Result<void> SaveKeeper::rename(const Path& from, const Path& to) {
+    constexpr FilePart behind_all{.offset = std::numeric_limits<u64>::max()};
+    const auto rename = [&] { return copies.rename(from, to); };
+    const auto arrive = [&] { return change(to, InPlace::copy, rename, behind_all); };
+    return change(from, InPlace::copy, arrive, behind_all);
 }
 
 bool SaveKeeper::is_in_save(const Path& entry) const {

@@ -28,6 +28,8 @@ public:
     base::Result<void> change(const std::filesystem::path& entry, InPlace in_place,
                               const std::function<base::Result<void>()>& operation,
                               std::optional<FilePart> part = {});
+    /// Gives `from` a free name.
+    base::Result<void> rename(const std::filesystem::path& from, const std::filesystem::path& to);
 
     /// False when a part of the save found no room on the disk: then the old one is there again.
     bool commit();
