@@ -7,6 +7,8 @@
 #include "base/environment.h"
 #include "base/files.h"
 #include "core/cheats/cheat_file.h"
+#include "core/guest_time.h"
+#include "core/services/fs/save_keeper.h"
 #include "core/services/shared_font/glyphs.h"
 #include "support/bare_console.h"
 #include "support/eventually.h"
@@ -325,6 +327,21 @@ TEST_CASE_FIXTURE(Files, "no read waits for others longer than it takes itself, 
     CHECK(wakes_after() == 259'479);
     read(host, 0, 0x1000);
     CHECK(wakes_after() == 518'958);
+}
+
+TEST_CASE_FIXTURE(Files, "a title that commits a large file without a pause sleeps meanwhile") {
+    const std::filesystem::path save = in_user_dir("savedata/00000000000000AB");
+    put_file(save / "a", std::string(1 << 20, 'a'));
+    system.fs.keeper = std::make_shared<SaveKeeper>(save);
+    open_archive(save_data);
+    const auto change_and_commit = [&](const std::string& from, const std::string& to) {
+        REQUIRE(on_entry(0x0805, 1, from, to) == 0);
+        REQUIRE(user({0x080D0144, 1, 0, 0, 0, 0, 0x1A, file_path, 0x1C, buffer})[1] == 0);
+    };
+    change_and_commit("a", "b");
+    CHECK_FALSE(kernel.threads.at(0).deadline);
+    change_and_commit("b", "a");
+    CHECK(wakes_after() == ns_to_ticks(1 << 20));
 }
 
 TEST_CASE_FIXTURE(Files, "copies of files share one limit, and take the time of a read") {

@@ -165,6 +165,16 @@ void SaveKeeper::take_open_step_back() {
     copies.forget_all();
 }
 
+u64 SaveKeeper::large_size() {
+    const std::lock_guard guard(mutex);
+    u64 size = 0;
+    if (!is_open) return size;
+    for (const Path& name : steps.back().old_names)
+        if (const Path old = steps.back().folder / "old" / name; is_large(old))
+            size += base::size_of_file(old).value_or(0);
+    return size;
+}
+
 void SaveKeeper::end_of_frame() {
     if (!is_open && !unprotected && !missing) return;
     const bool is_quiet = ++quiet >= frames_until_settled;

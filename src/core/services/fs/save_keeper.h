@@ -36,6 +36,9 @@ public:
     /// The title will not finish its save, for another state of it was loaded.
     void abandon();
 
+    /// Of the large files that the save which has begun has changed.
+    u64 large_size();
+
     void end_of_frame();
     /// Whether a save has begun that does not count yet.
     bool is_saving() const { return is_open; }

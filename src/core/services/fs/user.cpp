@@ -1,4 +1,7 @@
 // "fs:USER": its table, and the commands that name a file or directory in an archive.
+#include <algorithm>
+
+#include "core/guest_time.h"
 #include "core/ipc/answers.h"
 #include "core/services/fs/archives.h"
 #include "core/services/fs/guest_path.h"
@@ -126,18 +129,31 @@ bool is_save_data(const FsService& service, u64 handle) {
     return archive != service.archives.end() && archive->second.id == ArchiveId::save_data;
 }
 
+/// A title that commits without a pause keeps the computer copying, and time must pass for it meanwhile.
+void wait_for_last_commit(System& system, u64 large_size) {
+    constexpr u64 ns_per_byte = 1;
+    if (large_size == 0) return;
+    const u64 now = system.cpu.cycles, duration = ns_to_ticks(ns_per_byte * large_size);
+    u64& busy_until = system.fs.host_busy_until;
+    const u64 start = std::clamp(busy_until, now, time_after(now, duration));
+    busy_until = time_after(start, duration);
+    if (start > now) system.kernel.sleep_until(start);
+}
+
 /// Titles commit their save data with this. They also ask when a file was changed, and are told the same of
 /// all: a title must run alike whatever the computer's clock says.
 void control_archive(System& system, CommandBuffer request) {
     constexpr u32 commit = 0, get_time_of_change = 1;
     SaveKeeper* const keeper = system.fs.keeper.get();
-    if (request[3] == commit && keeper && is_save_data(system.fs, request.wide(1)) && !keeper->commit())
-        return reply_result(request, fs_result::host_failure);
+    const bool commits = request[3] == commit && keeper && is_save_data(system.fs, request.wide(1));
+    const u64 large_size = commits ? keeper->large_size() : 0;
+    if (commits && !keeper->commit()) return reply_result(request, fs_result::host_failure);
     constexpr std::array<u8, sizeof(u64)> start_of_2000{};
     if (request[3] == get_time_of_change)
         request.memory.write_bytes(request[9],
                                    std::span(start_of_2000).first(std::min<size_t>(request[5], sizeof(u64))));
     reply(request, fs_result::success, {}, {request[6], request[7], request[8], request[9]});
+    wait_for_last_commit(system, large_size);
 }
 
 void set_priority(System& system, CommandBuffer request) {
