@@ -297,6 +297,14 @@ TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one w
     let_frames_pass(120);
     CHECK(now() == old);
 
+    // A title that does not look whether it could write.
+    fill_up();
+    const auto go_on = [&] { return base::write_file(save / "b", "half"); };
+    REQUIRE(keeper.change(save / "b", InPlace::copy, go_on, FilePart{2, 2}));
+    REQUIRE(host_archive_rename_file(folder, "b", "c"));
+    CHECK_FALSE(keeper.commit());
+    CHECK(now() == old);
+
     fill_up();
     REQUIRE(write("b", "new, once there was room"));
     CHECK(keeper.commit());

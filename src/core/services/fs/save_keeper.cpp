@@ -43,7 +43,7 @@ base::Result<void> SaveKeeper::change(const Path& entry, InPlace in_place,
         quiet = 0;
         const auto kept = keep(entry, in_place);
         if (!kept && base::is_disk_full(kept.error())) {
-            missing = entry;
+            note_missing(entry, part);
             return kept;
         }
         if (!kept) give_up(kept.error());
@@ -52,10 +52,10 @@ base::Result<void> SaveKeeper::change(const Path& entry, InPlace in_place,
 
     const std::lock_guard guard(mutex);
     if (!changed) {
-        if (is_open && base::is_disk_full(changed.error())) missing = entry;
+        if (is_open && base::is_disk_full(changed.error())) note_missing(entry, part);
     } else if (is_open && is_in_save(entry)) {
         note_change(steps.back(), entry);
-        if (missing == entry) missing.reset();
+        note_written(entry, part);
     } else {
         unwritten_elsewhere.insert(entry);
         want_disk();
@@ -67,7 +67,14 @@ base::Result<void> SaveKeeper::rename(const Path& from, const Path& to) {
     constexpr FilePart behind_all{.offset = std::numeric_limits<u64>::max()};
     const auto rename = [&] { return copies.rename(from, to); };
     const auto arrive = [&] { return change(to, InPlace::copy, rename, behind_all); };
-    return change(from, InPlace::copy, arrive, behind_all);
+    TRY(change(from, InPlace::copy, arrive, behind_all));
+
+    missing.erase(to);
+    auto gap = missing.extract(from);
+    if (!gap) return {};
+    gap.key() = to;
+    missing.insert(std::move(gap));
+    return {};
 }
 
 bool SaveKeeper::is_in_save(const Path& entry) const {
@@ -122,6 +129,21 @@ void SaveKeeper::give_up(const base::Error& reason) {
     is_open = false;
 }
 
+void SaveKeeper::note_missing(const Path& entry, std::optional<FilePart> part) {
+    const u64 start = part ? part->offset : 0;
+    u64& first = missing.try_emplace(entry, start).first->second;
+    first = std::min(first, start);
+}
+
+/// A title that goes on behind what is missing has not heard of it.
+void SaveKeeper::note_written(const Path& entry, std::optional<FilePart> part) {
+    std::erase_if(missing, [&](const auto& gap) {
+        const auto& [file, start] = gap;
+        if (part) return file == entry && part->offset <= start;
+        return std::ranges::mismatch(entry, file).in1 == entry.end();
+    });
+}
+
 void SaveKeeper::note_unwritten(const UndoStep& step) {
     for (const auto* names : {&step.old_names, &step.new_names})
         for (const Path& name : *names) unwritten[name] = step.number;
@@ -134,9 +156,9 @@ bool SaveKeeper::commit() {
 
 bool SaveKeeper::settle() {
     unprotected = false;
-    const bool is_whole = !missing;
+    const bool is_whole = missing.empty();
     if (is_open && !is_whole) take_open_step_back();
-    missing.reset();
+    missing.clear();
     if (!is_open) return is_whole;
 
     const std::lock_guard guard(mutex);
@@ -176,7 +198,7 @@ u64 SaveKeeper::large_size() {
 }
 
 void SaveKeeper::end_of_frame() {
-    if (!is_open && !unprotected && !missing) return;
+    if (!is_open && !unprotected && missing.empty()) return;
     const bool is_quiet = ++quiet >= frames_until_settled;
     if (is_quiet || (++age >= longest_save && !ever_committed)) settle();
 }

@@ -54,6 +54,8 @@ private:
     base::Result<void> keep(const Path& entry, InPlace in_place);
     base::Result<void> open_step();
     void give_up(const base::Error& reason);
+    void note_missing(const Path& entry, std::optional<FilePart> part);
+    void note_written(const Path& entry, std::optional<FilePart> part);
     bool settle();
     void note_unwritten(const UndoStep& step);
     void take_open_step_back();
@@ -74,8 +76,8 @@ private:
     bool ever_committed = false;
     /// The old save cannot be kept until the next commit.
     bool unprotected = false;
-    /// What has found no room since the last commit.
-    std::optional<Path> missing;
+    /// What has found no room since the last commit, and from where on.
+    std::map<Path, u64> missing;
 
     // For both threads.
     std::mutex mutex;
