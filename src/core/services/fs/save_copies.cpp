@@ -134,8 +134,10 @@ base::Result<void> SaveCopies::copy(const Path& file, const Path& target) {
     const std::lock_guard guard(mutex);
     LargeFile* const large = find(file);
     if (!large || !use_ready_copy(*large, file, target)) {
+        // Windows' C++ library copies over nothing.
+        TRY(base::remove_tree(target));
         std::error_code code;
-        std::filesystem::copy_file(file, target, std::filesystem::copy_options::overwrite_existing, code);
+        std::filesystem::copy_file(file, target, code);
         TRY(base::result_of(code));
     }
     // It will stand in the file's place.
