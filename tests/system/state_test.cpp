@@ -73,6 +73,8 @@ TEST_CASE_FIXTURE(TwoConsoles, "every service comes back whole, and what belongs
     here->gpu.fixed_attribute_word_index = 2;
     here->gpu.immediate_vertices = {{{{1, 2, 3, 4}}}, {}};
     here->gpu.pending_jump = {8, 16};
+    here->dsp.voices[5].simple_filter.a1 = -7;
+    here->dsp.voices[5].biquad_filter.a = {8, -9};
     here->screens.force_black = true;
     here->diagnostics.fatal_errors = {"one", "two"};
     here->cheats.push_back({.name = "gone", .saved_bytes = {{1, {}}}, .is_enhancement = true});
@@ -96,6 +98,8 @@ TEST_CASE_FIXTURE(TwoConsoles, "every service comes back whole, and what belongs
     CHECK(there->cheats[2].saved_bytes == SavedBytes{{4, {}}});
     CHECK(there->diagnostics.undefined_instructions.empty());
     CHECK(there->uds.spectators.empty());
+    CHECK(there->dsp.voices[5].simple_filter.a1 == -7);
+    CHECK(there->dsp.voices[5].biquad_filter.a == std::array{8, -9});
     CHECK(static_cast<Camera&>(*there->sources.camera).active);
     CHECK(static_cast<Microphone&>(*there->sources.microphone).active);
     here->cheats.resize(1);

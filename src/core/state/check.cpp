@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/state/edition.h"
+#include "core/state/idle_filters.h"
 #include "core/state/kept_objects.h"
 
 #include "core/system.h"
@@ -142,6 +143,7 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     TRY(open_files_here(system, state));
     TRY(check_memory_map(system.memory, state.memory_map));
     TRY(check_snapshot(state.gpu));
+    restore_idle_filters(state.parts.dsp, state.run_state.cheat_values);
     TRY(check_values(state, system.memory.physical));
 
     find_kept_objects(state.parts);

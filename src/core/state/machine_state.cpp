@@ -5,6 +5,7 @@
 #include "core/services/fs/save_keeper.h"
 #include "core/services/wireless/loaded_state.h"
 #include "core/state/edition.h"
+#include "core/state/idle_filters.h"
 
 #include "core/system.h"
 
@@ -26,6 +27,7 @@ RunState capture_run_state(const System& system) {
             run.cheat_values.push_back({cheat.name, cheat.saved_bytes});
     }
     if (system.title.game) run.cheat_values.push_back(saved_edition(system.title.edition));
+    save_idle_filters(system.dsp, run.cheat_values);
     return run;
 }
 
