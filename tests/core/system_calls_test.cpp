@@ -143,6 +143,7 @@ TEST_CASE("times come in the register pairs of each call, and calls cost what th
     CHECK(deadline_after(wait_one, {event, 0, 0, 0x80000000}) == never);
     CHECK(deadline_after(send_sync_request, {port}) == 10'456);
     CHECK(deadline_after(sleep_thread, {1}) == 250);
+    CHECK(deadline_after(sleep_thread, {huge - 1, huge}) == 250);
     CHECK(deadline_after(wait_one, {event, 0, 1}) == 250);
 
     BareConsole console;

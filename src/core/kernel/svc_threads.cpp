@@ -17,6 +17,11 @@ ThreadRecord* find_thread(Kernel& kernel, Handle handle) {
     return thread ? &kernel.threads[thread->slot] : nullptr;
 }
 
+/// A title that is late for its next frame may ask for a negative time, which is over. Only -1 never ends.
+constexpr bool is_over(u64 nanoseconds) {
+    return static_cast<i64>(nanoseconds) < -1;
+}
+
 void yield(Kernel& kernel, u64 now) {
     if (kernel.other_thread_ready()) return kernel.sleep(yield_cycles, now);
     const auto deadline = kernel.next_deadline();
@@ -52,7 +57,7 @@ CallResult svc::exit_thread(const SystemCall& call) {
 
 CallResult svc::sleep_thread(const SystemCall& call) {
     if (const u64 nanoseconds = call.pair(1, 0)) {
-        call.kernel.sleep(pause_ticks(nanoseconds), call.now);
+        call.kernel.sleep(pause_ticks(is_over(nanoseconds) ? 1 : nanoseconds), call.now);
     } else {
         yield(call.kernel, call.now);
     }
