@@ -3,8 +3,9 @@
 #include "base/log/log.h"
 #include "frontend/app.h"
 #include "frontend/apply_settings.h"
-#include "frontend/attention.h"
 #include "frontend/input/controls.h"
+#include "frontend/input/gui_events.h"
+#include "frontend/input/keys.h"
 
 namespace frontend {
 
@@ -12,12 +13,21 @@ namespace {
 
 constexpr base::Log logger{"morvek::gamepad"};
 
+/// It closes what lies on top, or opens the menu over the game.
+void press_escape(App& app) {
+    for (const bool pressed : {true, false}) {
+        const platform::KeyEvent event{.key = platform::Key::Escape, .pressed = pressed};
+        offer_to_gui(app, event);
+        on_key_event(app, event);
+    }
+}
+
 void on_button_pressed(App& app, platform::GamepadButton button) {
     if (const auto row = std::exchange(app.ui.binding_button, std::nullopt)) {
         if (*row < std::size(button_controls)) app.settings.pad.*button_controls[*row].pad = button;
         apply_settings(app);
     } else if (button == platform::GamepadButton::Mode && app.game) {
-        set_menu_open(app, !app.ui.menu_open);
+        press_escape(app);
     }
 }
 

@@ -8,6 +8,7 @@
 #include "support/clicking.h"
 #include "support/library_scenes.h"
 #include "support/titles.h"
+#include "support/virtual_gamepad.h"
 
 using namespace frontend;
 using namespace std::chrono_literals;
@@ -119,6 +120,17 @@ TEST_CASE_FIXTURE(InGame, "Escape closes what lies on top, until the game goes o
     press(Key::Escape);
     CHECK((!shows("Sharp") && app.ui.settings_open));
     press(Key::Escape);
+    CHECK((!app.ui.settings_open && app.ui.menu_open));
+}
+
+TEST_CASE_FIXTURE(InGame, "a gamepad's Home button closes what lies on top too") {
+    app.gamepads.hub = *platform::GamepadHub::start();
+    VirtualGamepad gamepad("Test pad");
+    settle();
+    press(Key::Escape);
+    click({"Settings", "Paused"});
+    gamepad.set(VirtualGamepad::guide, true);
+    settle();
     CHECK((!app.ui.settings_open && app.ui.menu_open));
 }
 
