@@ -191,6 +191,8 @@ void help(std::string_view words) {
     constexpr ImVec2 padding(10, 8);
     constexpr f32 max_width = 320;
     if (words.empty() || !ImGui::IsItemHovered(ImGuiHoveredFlags_ForTooltip) || ImGui::IsItemActive()) return;
+    // What the keyboard chose stays chosen when the wheel scrolls it away.
+    if (!ImGui::IsItemVisible()) return;
     // Until the mouse moves on, the help would cover what its click brought up.
     if (!GImGui->NavCursorVisible && ImGui::GetMousePos() == ImGui::GetIO().MouseClickedPos[0]) return;
 
