@@ -155,7 +155,7 @@ void clear_work_folder(const path& folder) {
     if (!files) return;
     for (const path& file : *files)
         if (file.filename() != build_log_name && file.filename() != lock_name)
-            static_cast<void>(base::remove_tree(file));
+            std::ignore = base::remove_tree(file);
 }
 
 Result<void> write_source(WrittenSources& sources, const std::string& name, std::string_view text,

@@ -58,7 +58,7 @@ bool can_build(const CompilerCommand& compiler, const KeepRunning& keep_running)
         base::create_folders(folder) &&
         base::write_file(folder / "check.c", "#include <math.h>\nint check(void) { return FP_NAN; }\n");
     const bool good = !can_try || builds_library(compiler, folder, keep_running);
-    static_cast<void>(base::remove_tree(folder));
+    std::ignore = base::remove_tree(folder);
     return good;
 }
 

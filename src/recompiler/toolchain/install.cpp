@@ -41,7 +41,7 @@ base::Result<void> move_into_place(const path& fresh, const path& target) {
     if (moved)
         try_to_remove(old);
     else
-        static_cast<void>(base::rename_file(old, target));
+        std::ignore = base::rename_file(old, target);
     return moved;
 }
 
