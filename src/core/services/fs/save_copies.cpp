@@ -171,6 +171,7 @@ base::Result<void> SaveCopies::change(const Path& entry, std::optional<FilePart>
                                       const std::function<base::Result<void>()>& operation) {
     std::unique_lock guard(mutex);
     if (!part) forget(entry);
+    // Which forgets a file that another program has changed.
     find(entry);
     guard.unlock();
     const auto changed = operation();

@@ -64,6 +64,7 @@ base::Result<void> SaveKeeper::change(const Path& entry, InPlace in_place,
 }
 
 base::Result<void> SaveKeeper::rename(const Path& from, const Path& to) {
+    // Both names count as changed, and none of the contents.
     constexpr FilePart behind_all{.offset = std::numeric_limits<u64>::max()};
     const auto rename = [&] { return copies.rename(from, to); };
     const auto arrive = [&] { return change(to, InPlace::copy, rename, behind_all); };
