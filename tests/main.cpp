@@ -26,6 +26,8 @@ void name_hanging_case(std::stop_token stop) {
 }
 
 int main(int argc, char** argv) {
+    // What a test has said is not lost with a program that ends at once.
+    std::setvbuf(stdout, nullptr, _IONBF, 0);
     // No test may reach the settings, saves or libraries of whoever runs it.
     const TempFolder home;
     const ScopedVariable data("APPDATA", base::path_to_text(home / "data"));

@@ -37,6 +37,6 @@ run_tests() {
     # Wine has no Vulkan without a display. With one, its debugger would wait for a click after a test of crashes.
     local display=()
     [ "$1" != windows ] || display=(xvfb-run --auto-servernum --server-args="-screen 0 1280x1024x24")
-    WINEDEBUG=-all WINEDLLOVERRIDES=winedbg.exe=d "${display[@]}" ctest --test-dir "$root/build/$1" \
+    WINEDEBUG=-all,err+all WINEDLLOVERRIDES=winedbg.exe=d "${display[@]}" ctest --test-dir "$root/build/$1" \
         --parallel "$(nproc)" --output-on-failure --no-tests=error --tests-regex "${2:-.}"
 }

@@ -3,5 +3,13 @@
 # program starts them, and would hold a pipe open, and that test running, until the last test ends: they get a file.
 output=$(mktemp)
 trap 'cat "$output"; rm "$output"' EXIT
-# Under any other kind of locale, Wine refuses file names that are not ASCII.
-LC_ALL=C.UTF-8 wine "$@" >"$output" 2>&1
+
+# Once in thousands of times Wine ends a program before it begins. One that began has said so.
+for _ in 1 2 3; do
+    # Under any other kind of locale, Wine refuses file names that are not ASCII.
+    LC_ALL=C.UTF-8 wine "$@" >>"$output" 2>&1 && exit
+    status=$?
+    grep -q '^\[doctest\]' "$output" && exit $status
+    echo "Wine did not begin it: status $status" >>"$output"
+done
+exit $status

@@ -46,6 +46,13 @@ Result<void> resize(const std::filesystem::path& path, u64 size) {
     return result_of(code);
 }
 
+Result<u64> time_of_last_write(const std::filesystem::path& path) {
+    std::error_code code;
+    const auto time = std::filesystem::last_write_time(path, code);
+    TRY(result_of(code));
+    return static_cast<u64>(time.time_since_epoch().count());
+}
+
 u64 size_on_disk(const std::filesystem::path& path) {
     constexpr u64 block_size = 512;
     struct stat status;

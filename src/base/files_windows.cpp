@@ -129,6 +129,12 @@ Result<void> resize(const Path& path, u64 size) {
     });
 }
 
+Result<u64> time_of_last_write(const Path& path) {
+    WIN32_FILE_ATTRIBUTE_DATA data;
+    if (!GetFileAttributesExW(path.c_str(), GetFileExInfoStandard, &data)) return last_system_error();
+    return u64(data.ftLastWriteTime.dwHighDateTime) << 32 | data.ftLastWriteTime.dwLowDateTime;
+}
+
 /// Holes are rare here: whoever wants them has to ask.
 u64 size_on_disk(const Path& path) {
     return size_of_file(path).value_or(0);

@@ -9,6 +9,7 @@
 #include "core/cheats/cheat_file.h"
 #include "core/guest_time.h"
 #include "core/services/fs/save_keeper.h"
+#include "core/services/fs/save_lock.h"
 #include "core/services/shared_font/glyphs.h"
 #include "support/bare_console.h"
 #include "support/eventually.h"
@@ -510,6 +511,20 @@ TEST_CASE_FIXTURE(Files, "the player hears once of a save whose place cannot be 
         CHECK(user({0x084C0242, save_data, 1, 0, 0x200, 4, 8, 0, 0, 1})[1] == 0xD960442C);
     REQUIRE(system.diagnostics.untold.size() == 1);
     CHECK(system.diagnostics.untold[0].starts_with("The game can't save everything in "));
+}
+
+TEST_CASE_FIXTURE(Files, "the player hears of two copies of a game that begin their first save") {
+    const std::filesystem::path save = in_user_dir("savedata/00000000000000AB");
+    REQUIRE(base::create_folders(save.parent_path()));
+    for (const bool is_shared : {false, true}) {
+        CAPTURE(is_shared);
+        system.fs.keeper = std::make_shared<SaveKeeper>(save);
+        const auto other_copy = is_shared ? take_save_lock(save) : std::nullopt;
+        CHECK(user({0x084C0242, save_data, 1, 0, 0x200, 4, 8, 0, 0, 1})[1] == 0);
+        CHECK(system.diagnostics.untold.size() == (is_shared ? 1 : 0));
+        system.fs.keeper.reset();
+        REQUIRE(base::remove_tree(save));
+    }
 }
 
 TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other programs still have room") {

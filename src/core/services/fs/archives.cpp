@@ -7,6 +7,7 @@
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
+#include "core/services/fs/save_keeper.h"
 #include "core/services/fs/sessions.h"
 
 #include "core/system.h"
@@ -144,22 +145,27 @@ void close(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
-void format_own_save_data(System& system, CommandBuffer request) {
-    const auto outcome =
-        host_archive_format(own_savedata_dir(system), requested_format(request, 1), system.fs.keeper.get());
+/// Whoever starts a game twice hears of it only if that game has a save by then.
+FsOutcome<> make_save_data(System& system, const FormatInfo& info) {
+    SaveKeeper* const keeper = system.fs.keeper.get();
+    const auto outcome = host_archive_format(own_savedata_dir(system), info, keeper);
     tell_if_host_failed(system, code_of(outcome));
-    reply_result(request, code_of(outcome));
+    if (outcome && keeper && keeper->is_shared())
+        tell_player(system.diagnostics, "Another Morvek is running this game with the same save data, and "
+                                        "what one saves can replace what the other has saved.");
+    return outcome;
+}
+
+void format_own_save_data(System& system, CommandBuffer request) {
+    reply_result(request, code_of(make_save_data(system, requested_format(request, 1))));
 }
 
 void format_save_data(System& system, CommandBuffer request) {
     const u32 id = request[1];
     const FormatInfo info = requested_format(request, 4);
     const FsOutcome<> outcome =
-        ArchiveId{id} == ArchiveId::save_data
-            ? host_archive_format(own_savedata_dir(system), info, system.fs.keeper.get())
-            : fs_result::invalid_path;
+        ArchiveId{id} == ArchiveId::save_data ? make_save_data(system, info) : fs_result::invalid_path;
     fs_log.debug("fs: format archive 0x{:08X} with {} -> {}", id, debug_text(info), outcome_text(outcome));
-    tell_if_host_failed(system, code_of(outcome));
     reply_result(request, code_of(outcome));
 }
 

@@ -103,10 +103,9 @@ SaveCopies::~SaveCopies() {
 }
 
 std::optional<SaveCopies::Stamp> SaveCopies::stamp_of(const Path& file) {
-    std::error_code code;
-    const auto time = std::filesystem::last_write_time(file, code);
     const auto size = base::size_of_file(file);
-    return code || !size ? std::nullopt : std::optional(Stamp{*size, time});
+    const auto time = base::time_of_last_write(file);
+    return size && time ? std::optional(Stamp{*size, *time}) : std::nullopt;
 }
 
 /// Nothing for a file that is not as the title left it.

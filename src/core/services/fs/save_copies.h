@@ -50,8 +50,7 @@ private:
     using Path = std::filesystem::path;
 
     struct Stamp {
-        u64 size = 0;
-        std::filesystem::file_time_type time;
+        u64 size = 0, time = 0;
         bool operator==(const Stamp&) const = default;
     };
     /// Of the file as it was before these parts changed.

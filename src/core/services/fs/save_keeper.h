@@ -40,6 +40,8 @@ public:
     u64 large_size();
 
     void end_of_frame();
+    /// Whether somebody else had the save when the title first changed it.
+    bool is_shared() const { return !lock; }
     /// Whether a save has begun that does not count yet.
     bool is_saving() const { return is_open; }
     /// Once the title will not run on: what it has left alone for so long counts, unless it commits its
