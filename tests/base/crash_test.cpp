@@ -68,7 +68,7 @@ const Crash crashes[] = {
 TEST_CASE("the crashing copy" * doctest::skip()) {
     base::install_logger();
     base::install_panic_hook();
-    base::journal().open_file(".");
+    base::journal().open_file(std::filesystem::temp_directory_path());
     std::ranges::find(crashes, base::environment_variable("CRASH").value(), &Crash::name)->cause();
     CHECK(base::journal().recent().lines.size() == 1);
 }
@@ -76,6 +76,7 @@ TEST_CASE("the crashing copy" * doctest::skip()) {
 TEST_CASE("a failure that the program survives does not hold it up, though nobody reads standard error" *
           doctest::skip(base::on_windows)) {
     const TempFolder folder;
+    const ScopedVariable temporary("TMPDIR", base::path_to_text(folder.path));
     const ScopedVariable kind("CRASH", "caught");
     // Opened for both, a pipe never waits for its other end. It is full before the copy starts.
     const char* const script =
@@ -95,13 +96,12 @@ TEST_CASE("a crash on any thread leaves one line and a backtrace in the log") {
         if (base::on_windows && crash.name == "overflow") continue;
         INFO(crash.name);
         const TempFolder folder;
-        // The copy has no chance to remove its temporary files, so they go where its log goes.
+        // Its log goes there, and so do the temporary files that the copy has no chance to remove.
         const ScopedVariable temporary(base::on_windows ? "TMP" : "TMPDIR", base::path_to_text(folder.path));
         const ScopedVariable no_debugger("WINEDLLOVERRIDES", "winedbg.exe=d");
         const ScopedVariable kind("CRASH", crash.name);
         const auto copy = base::run_process({.program = base::program_file().value(),
-                                             .args = {"--no-skip", "--test-case=the crashing copy"},
-                                             .working_dir = folder.path});
+                                             .args = {"--no-skip", "--test-case=the crashing copy"}});
         REQUIRE(copy);
         CHECK(copy->succeeded() == crash.survived);
         CHECK(copy->errors.find(crash.line) != std::string::npos);

@@ -62,11 +62,9 @@ TEST_CASE("how a child ended is told") {
 
 TEST_CASE("a program in the current folder is not found by its bare name") {
     const TempFolder temp;
-    const auto before = std::filesystem::current_path();
     std::filesystem::copy_file(puppet_program(), temp / fmt::format("planted{}", base::program_extension));
-    std::filesystem::current_path(temp.path);
+    const ScopedWorkingFolder working_folder(temp.path);
     CHECK(!base::run_process({.program = "planted", .args = {"echo"}}));
-    std::filesystem::current_path(before);
 }
 
 TEST_CASE("a child that is stopped takes its own child along") {

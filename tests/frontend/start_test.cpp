@@ -21,15 +21,13 @@ using Arguments = std::vector<std::string>;
 /// A working directory with old saves in it.
 struct OldSaves {
     OldSaves() {
-        std::filesystem::current_path(folder.path);
         REQUIRE(base::create_folders("user/save/empty"));
         REQUIRE(base::write_file("user/save/slot", "progress"));
         REQUIRE(base::create_folders("data"));
     }
-    ~OldSaves() { std::filesystem::current_path(before); }
 
-    const std::filesystem::path before = std::filesystem::current_path();
-    TempFolder folder;
+    const TempFolder folder;
+    const ScopedWorkingFolder working_folder{folder.path};
     LogCapture log;
 };
 

@@ -28,6 +28,14 @@ TempFolder::~TempFolder() {
     std::filesystem::remove_all(path, ignored);
 }
 
+ScopedWorkingFolder::ScopedWorkingFolder(const std::filesystem::path& folder) {
+    std::filesystem::current_path(folder);
+}
+
+ScopedWorkingFolder::~ScopedWorkingFolder() {
+    std::filesystem::current_path(before);
+}
+
 ScopedVariable::ScopedVariable(std::string variable, const std::optional<std::string>& value)
     : name(std::move(variable)), before(base::environment_variable(name)) {
     base::set_environment_variable(name, value);

@@ -19,6 +19,17 @@ public:
     const std::filesystem::path path;
 };
 
+/// The working folder, for this program alone.
+class ScopedWorkingFolder {
+public:
+    explicit ScopedWorkingFolder(const std::filesystem::path& folder);
+    ScopedWorkingFolder(const ScopedWorkingFolder&) = delete;
+    ~ScopedWorkingFolder();
+
+private:
+    std::filesystem::path before = std::filesystem::current_path();
+};
+
 /// An environment variable set, or removed with `std::nullopt`.
 class ScopedVariable {
 public:

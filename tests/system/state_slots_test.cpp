@@ -210,8 +210,7 @@ TEST_CASE_FIXTURE(Playing, "the hooks hear of a state that could not be loaded o
 
 TEST_CASE_FIXTURE(Playing, "the memory trace lists the words that changed in 60 frames, 128 of each region") {
     const ScopedVariable trace("YRB_COOP_MEM_TRACE", "1");
-    const auto working_directory = std::filesystem::current_path();
-    std::filesystem::current_path(folder.path);
+    const ScopedWorkingFolder working_folder(folder.path);
     boot("marks");
     memory::Memory& memory = system().memory;
     memory.map_physical(0x16000000, 0x22000000, 0x1000, memory::permission::read_write, {});
@@ -220,7 +219,6 @@ TEST_CASE_FIXTURE(Playing, "the memory trace lists the words that changed in 60 
     memory.write_bytes(0x16000010, std::vector<u8>(4 * 200, 0xAB));
     bus_write32(memory, 0x01000000, 1);
     run_frames(60);
-    std::filesystem::current_path(working_directory);
 
     CHECK(*base::read_text_file(folder / "coop_emulation_frames.log") == "frame=60\nframe=120\n");
     const std::string text = *base::read_text_file(folder / "coop_memory_trace.log");

@@ -10,7 +10,6 @@
 #include "base/thread.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
-#include "core/services/fs/save_lock.h"
 
 namespace core {
 

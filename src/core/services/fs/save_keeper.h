@@ -13,7 +13,7 @@
 #include <optional>
 #include <thread>
 
-#include "base/file_lock.h"
+#include "core/services/fs/save_lock.h"
 #include "core/services/fs/save_undo.h"
 
 namespace core {
@@ -40,8 +40,8 @@ public:
     u64 large_size();
 
     void end_of_frame();
-    /// Whether somebody else had the save when the title first changed it.
-    bool is_shared() const { return !lock; }
+    /// Whether somebody else had the save when the title first changed it, and still has it.
+    bool is_shared() const { return !lock && is_save_in_use(save); }
     /// Whether a save has begun that does not count yet.
     bool is_saving() const { return is_open; }
     /// Once the title will not run on: what it has left alone for so long counts, unless it commits its
