@@ -61,8 +61,8 @@ Result<void> set_file_size(const std::filesystem::path& path, u64 size);
 
 Result<u64> size_of_file(const std::filesystem::path& path);
 
-/// When it was last written to, in units and from a time that are the system's own. The C++ library's time has
-/// whole seconds on Windows.
+/// When it was last written to, in units and from a time that are the system's own. The C++ library's time
+/// has whole seconds on Windows.
 Result<u64> time_of_last_write(const std::filesystem::path& path);
 
 /// Less than its size for a file with holes; 0 for what cannot be looked at.
