@@ -9,6 +9,8 @@ for _ in 1 2 3; do
     # Under any other kind of locale, Wine refuses file names that are not ASCII.
     LC_ALL=C.UTF-8 wine "$@" >>"$output" 2>&1 && exit
     status=$?
+    # What has not gone a second after its end, Wine kills.
+    [ $status = 137 ] && grep -q '^\[doctest\] Status: SUCCESS!' "$output" && exit
     grep -q '^\[doctest\]' "$output" && exit $status
     echo "Wine did not begin it: status $status" >>"$output"
 done

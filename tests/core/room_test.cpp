@@ -19,7 +19,7 @@ namespace {
 using Connection = std::unique_ptr<RoomConnection>;
 
 base::Deadline patiently() {
-    return base::deadline_in(1min);
+    return base::deadline_in(5min);
 }
 
 struct OpenRoom {

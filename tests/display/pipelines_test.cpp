@@ -11,6 +11,7 @@
 #include "base/guarded.h"
 #include "display/hardware/pipelines/cache_file.h"
 #include "display/hardware/pipelines/pipeline_store.h"
+#include "support/eventually.h"
 #include "support/log_capture.h"
 #include "support/shader_assembler.h"
 #include "support/vulkan.h"
@@ -78,11 +79,6 @@ PipelineKey key_named(u32 name) {
 
 u32 compiles() {
     return driver.with([](const FakeDriver& fake) { return fake.compiles; });
-}
-
-bool eventually(const std::function<bool()>& holds) {
-    for (int tries = 0; tries < 6000 && !holds(); ++tries) std::this_thread::sleep_for(5ms);
-    return holds();
 }
 
 struct Pipelines : ValidatedVulkan {

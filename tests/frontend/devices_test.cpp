@@ -9,6 +9,7 @@
 #include "frontend/apply_settings.h"
 #include "frontend/devices/camera_formats.h"
 #include "frontend/devices/microphone.h"
+#include "support/eventually.h"
 #include "support/playing.h"
 
 #include "core/system.h"
@@ -21,13 +22,6 @@ namespace {
 
 using Samples = std::vector<f32>;
 using Bytes = std::vector<u8>;
-
-template <class Condition> bool eventually(Condition holds) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    for (; std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(std::chrono::milliseconds(2)))
-        if (holds()) return true;
-    return false;
-}
 
 Samples take(MicrophoneRing& ring, f64 rate, size_t count) {
     Samples samples(count, 9);

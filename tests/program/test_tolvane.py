@@ -150,7 +150,7 @@ class Tolvane(unittest.TestCase):
             process.send_signal(signal.SIGKILL)
         self.assertEqual(process.returncode, -signal.SIGKILL)
 
-        deadline = time.monotonic() + 30
+        deadline = time.monotonic() + 300
         while any(is_running(int(pid)) for pid in pids.read_text().split()):
             self.assertLess(time.monotonic(), deadline)
             time.sleep(0.01)

@@ -1,25 +1,10 @@
 #include "support/vulkan_window.h"
 
-#include <thread>
-
 #include <doctest/doctest.h>
 #include <fmt/ranges.h>
 
 #include "base/environment.h"
-
-namespace {
-
-bool eventually(const std::function<bool()>& holds) {
-    using namespace std::chrono_literals;
-    const auto deadline = std::chrono::steady_clock::now() + 20s;
-    while (!holds()) {
-        if (std::chrono::steady_clock::now() > deadline) return false;
-        std::this_thread::sleep_for(1ms);
-    }
-    return true;
-}
-
-} // namespace
+#include "support/eventually.h"
 
 // A window opens in the middle of the display, and keeps its corner when it shrinks.
 VulkanWindow::VulkanWindow()
