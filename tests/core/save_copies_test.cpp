@@ -86,9 +86,10 @@ TEST_CASE_FIXTURE(LargeFile, "a copy that is ready is given away, and a former v
         CHECK(base::path_exists(target));
     }
 
-    // What another program has changed is copied anew.
+    // What another program has changed is copied anew. Systems tell a file's time to some milliseconds.
     copies.prepare({file});
-    REQUIRE(base::write_file(file, std::vector<u8>(2 << 20, 7)));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    REQUIRE(base::write_file(file, std::vector<u8>(*base::size_of_file(file), 7)));
     CHECK(copies.sum_of(file) == sum_of_file(file));
     REQUIRE(copies.copy(file, target));
     CHECK(*base::read_file(target) == *base::read_file(file));
