@@ -145,7 +145,7 @@ void close(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
-/// Whoever starts a game twice hears of it only if that game has a save by then.
+/// Whoever starts a game that runs elsewhere too is told so at once if it has a save, and otherwise here.
 FsOutcome<> make_save_data(System& system, const FormatInfo& info) {
     SaveKeeper* const keeper = system.fs.keeper.get();
     const auto outcome = host_archive_format(own_savedata_dir(system), info, keeper);
