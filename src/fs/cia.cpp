@@ -1,6 +1,7 @@
 #include "fs/cia.h"
 
 #include "base/text.h"
+#include "fs/encryption.h"
 #include "fs/headers.h"
 #include "fs/region.h"
 #include "fs/romfs.h"
@@ -55,6 +56,11 @@ FsResult<ContentChunk> read_chunk(const Region& tmd, u64 number) {
     chunk.type = record->big_endian_at<u16>(6);
     TRY(record->status());
     return chunk;
+}
+
+std::span<const u8> as_far_as_there(std::span<const u8> archive, const ContentChunk& content) {
+    const auto rest = archive.subspan(std::min<u64>(content.offset, archive.size()));
+    return rest.first(std::min<u64>(content.size, rest.size()));
 }
 
 std::optional<NcchHeader> partition_at(std::span<const u8> image, u64 offset) {
@@ -112,11 +118,22 @@ FsResult<Cia> parse_cia(std::span<const u8> bytes) {
     return cia;
 }
 
+bool is_encrypted(const Cia& cia, std::span<const u8> bytes) {
+    return std::ranges::any_of(cia.contents, [&](const ContentChunk& content) {
+        if (!content.present || content.is_encrypted()) return content.present;
+        // A program does without its manual.
+        if (!cia.is_dlc() && content.index != 0) return false;
+        const auto partition = as_far_as_there(bytes, content);
+        const auto header = parse_ncch_header(partition);
+        return header && is_encrypted(partition, *header);
+    });
+}
+
 std::optional<ImageRange> cia_content_romfs(const Cia& cia, const RomImage& image, u16 content_index) {
     const ContentChunk* content = cia.find_content(content_index);
     if (!content || !content->present) return std::nullopt;
     const auto header = partition_at(image.bytes(), content->offset);
-    if (!header || !header->has_romfs() || header->is_encrypted()) return std::nullopt;
+    if (!header || !header->has_romfs()) return std::nullopt;
     const u64 start = content->offset + header->romfs.offset;
     const auto romfs = locate_romfs(image.bytes(), start);
     if (!romfs) return std::nullopt;

@@ -59,6 +59,9 @@ bool is_cia(std::span<const u8> bytes);
 
 FsResult<Cia> parse_cia(std::span<const u8> bytes);
 
+/// Whether anything in it that its title needs is encrypted, be it by the archive or, within that, by itself.
+bool is_encrypted(const Cia& cia, std::span<const u8> bytes);
+
 /// Level 3 of a content's RomFS. Its size is as stated: in a cut file it reaches past the end.
 std::optional<ImageRange> cia_content_romfs(const Cia& cia, const RomImage& image, u16 content_index);
 

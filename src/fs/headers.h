@@ -49,8 +49,6 @@ struct NcchHeader {
     /// The platform byte says that only the new model runs this title.
     bool needs_new_model() const { return flags[4] == 2; }
     bool states_no_encryption() const { return bit(flags[7], 2); }
-    /// The oldest way to encrypt has the number 0, as has none at all: `Ncch::open` tells those apart.
-    bool is_encrypted() const { return crypto_method() != 0 && !states_no_encryption(); }
     bool has_romfs() const { return romfs.size != 0 && !bit(flags[7], 1); }
 };
 

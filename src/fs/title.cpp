@@ -1,6 +1,7 @@
 #include "fs/title.h"
 
 #include "base/log/log.h"
+#include "fs/encryption.h"
 #include "fs/region.h"
 
 namespace fs {
@@ -51,11 +52,6 @@ FsResult<std::vector<ExeFsEntry>> read_exefs(std::span<const u8> image, u64 exef
     return parse_exefs_header(rest->bytes(), exefs_offset);
 }
 
-/// Encrypted, the extended header names another program. An update may name its game's.
-bool names_its_program(const NcchHeader& header, const ExHeader& exheader) {
-    return static_cast<u32>(exheader.program_id) == static_cast<u32>(header.program_id);
-}
-
 } // namespace
 
 FsResult<Ncch> Ncch::open(std::shared_ptr<const RomImage> image, u64 partition_offset) {
@@ -63,11 +59,10 @@ FsResult<Ncch> Ncch::open(std::shared_ptr<const RomImage> image, u64 partition_o
     if (partition_offset > bytes.size()) return FsError{fs_error::NoExecutablePartition{}};
     const auto header = parse_ncch_header(bytes.subspan(partition_offset));
     TRY(header);
-    if (header->is_encrypted()) return FsError{fs_error::EncryptedNcch{header->crypto_method()}};
+    if (is_encrypted(bytes.subspan(partition_offset), *header))
+        return FsError{fs_error::EncryptedNcch{header->crypto_method()}};
     auto exheader = read_exheader(bytes, partition_offset);
     TRY(exheader);
-    if (!header->states_no_encryption() && !names_its_program(*header, *exheader))
-        return FsError{fs_error::EncryptedNcch{header->crypto_method()}};
     const u64 exefs_offset = partition_offset + header->exefs.offset;
     auto exefs = read_exefs(bytes, exefs_offset);
     TRY(exefs);

@@ -81,13 +81,14 @@ TEST_CASE("add-on content that cannot be used is left out") {
 
     Ncch game = open_packaged("game.cia");
     const std::vector paths{packaged_file("game.cci"), packaged_file("extras/update.cia"),
-                            folder / "encrypted.cia", folder / "absent-encrypted.cia"};
+                            folder / "encrypted.cia", packaged_file("encrypted/dlc.cia"),
+                            folder / "absent-encrypted.cia"};
     const auto accepted = load_dlc(game, paths);
     REQUIRE(accepted.size() == 1);
-    CHECK(accepted[0].image->path() == paths[3]);
-    for (const char* text :
-         {"DLC comes as a CIA", "it is not DLC", "this .cia is encrypted", "2 of its 3 contents"})
+    CHECK(accepted[0].image->path() == paths[4]);
+    for (const char* text : {"DLC comes as a CIA", "it is not DLC", "2 of its 3 contents"})
         CHECK(log.count(text) == 1);
+    CHECK(log.count("this .cia is encrypted") == 2);
 
     game.header.program_id ^= 0x100;
     CHECK(load_dlc(game, paths).empty());

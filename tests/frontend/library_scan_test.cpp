@@ -35,11 +35,11 @@ Bytes changed(Bytes bytes, size_t offset, u8 value) {
     return bytes;
 }
 
-/// The partition counts as encrypted, and its archive as plain.
+/// The partition's extended header is encrypted, and its archive plain.
 Bytes with_locked_program(Bytes bytes) {
     const auto magic = std::ranges::search(bytes, base::bytes_of(std::string_view("NCCH")));
     const size_t partition = magic.begin() - bytes.begin() - 0x100;
-    return changed(changed(std::move(bytes), partition + 0x18B, 1), partition + 0x18F, 0);
+    return changed(changed(std::move(bytes), partition + 0x18F, 0), partition + 0x400, 0xFF);
 }
 
 /// The packaged game under another id, named after its file.
@@ -82,7 +82,7 @@ TEST_CASE_FIXTURE(GamesFolder, "every kind of file gets its place, its extras or
     const Bytes cxi = packaged_bytes("game.cxi");
     const size_t romfs = size_t{base::load<u32>(&cxi[0x1B0])} * 0x200;
     const std::pair<const char*, Bytes> files[] = {
-        {"A.CXI", cxi},
+        {"A.CXI", packaged_bytes("encrypted/in_name.cxi")},
         {"b.3ds", packaged_bytes("game.cci")},
         {"c.Cia", packaged_bytes("game.cia")},
         {"apple.cxi", nameless_game(1)},
@@ -97,6 +97,7 @@ TEST_CASE_FIXTURE(GamesFolder, "every kind of file gets its place, its extras or
         {"u5.cia", with_locked_program(archive(update | game, 10))},
         {"d1.cia", archive(dlc | game)},
         {"d2.cia", archive(dlc | game)},
+        {"d3.cia", packaged_bytes("encrypted/dlc.cia")},
         {"p1.cia", archive(child | game)},
         {"p2.cia", archive(child | game)},
         {"lone update.cia", archive(update | stranger)},
@@ -106,7 +107,7 @@ TEST_CASE_FIXTURE(GamesFolder, "every kind of file gets its place, its extras or
 
         {"empty.3ds", {}},
         {"noise.cci", Bytes(4096, 0x5A)},
-        {"locked.cxi", with_locked_program(cxi)},
+        {"locked.cxi", packaged_bytes("encrypted/whole.cxi")},
         {"half.cxi", changed(cxi, romfs, 0)},
 
         {".3ds", cxi},
@@ -125,6 +126,7 @@ b.3ds: Line one line two + u2 + p2 + d1 + d2
 c.Cia: Line one line two + u2 + p2 + d1 + d2
 écho.cxi: écho
 Édith.cxi: Édith
+d3.cia: Encrypted, Morvek needs a decrypted dump
 empty.3ds: Empty, its download may not have finished
 half.cxi: Partly encrypted or damaged, it needs dumping again
 locked.cxi: Encrypted, Morvek needs a decrypted dump

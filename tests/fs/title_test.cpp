@@ -33,6 +33,10 @@ std::string past_end(u64 offset, u64 length) {
     return fmt::format("read past end of data: offset 0x{:X} in a {}-byte region", offset, length);
 }
 
+std::string encrypted_with(std::string_view method) {
+    return fmt::format("this NCCH is encrypted (crypto method {}); Morvek needs a decrypted dump", method);
+}
+
 } // namespace
 
 TEST_CASE("the same game opens from a partition, a cartridge and an archive") {
@@ -102,16 +106,15 @@ TEST_CASE("each kind of bad image gets its own sentence") {
         {"game.cxi", 0x5FF, {}, past_end(0x200, 0x5FF)},
         {"game.cxi", 0x700, {}, past_end(0x7E0, 0x100)},
         {"game.cxi", whole, {{0x18B, 0x0B}}, ""},
-        {"game.cxi",
-         whole,
-         {{0x18B, 0x0B}, {0x18F, 0}},
-         "this NCCH is encrypted (crypto method 0x0B); Morvek needs a decrypted dump"},
+        {"encrypted/whole.cxi", whole, {}, encrypted_with("0x0B")},
+        {"encrypted/first_method.cxi", whole, {}, encrypted_with("0x00")},
+        {"encrypted/code.cxi", whole, {}, encrypted_with("0x01")},
+        {"encrypted/romfs.cxi", whole, {}, encrypted_with("0x01")},
+        {"encrypted/in_name.cxi", whole, {}, ""},
+        {"encrypted/in_name.cxi", romfs + 3, {}, bad_romfs + past_end(0, 3)},
         {"game.cxi", whole, {{0x18F, 0}}, ""},
         {"game.cxi", whole, {{0x401, 0xFF}}, ""},
-        {"game.cxi",
-         whole,
-         {{0x401, 0xFF}, {0x18F, 0}},
-         "this NCCH is encrypted (crypto method 0x00); Morvek needs a decrypted dump"},
+        {"game.cxi", whole, {{0x401, 0xFF}, {0x18F, 0}}, encrypted_with("0x00")},
         {"game.cxi",
          whole,
          {{romfs + 3, 'D'}},

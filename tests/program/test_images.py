@@ -38,7 +38,7 @@ class Images(MorvekCase):
     def test_a_dump_that_cannot_run_is_refused_with_its_reason(self):
         game = (PACKAGED / "game.cxi").read_bytes()
         cases = [
-            (game[:0x18B] + b"\x01\x01\0\0\0" + game[0x190:], "this NCCH is encrypted (crypto method 0x01)"),
+            (titlekit.lock_partition(game, 1), "this NCCH is encrypted (crypto method 0x01)"),
             (game[:0x900], "the dump is still partly encrypted or damaged"),
             (game[:0x23C] + b"\xff" * 4 + game[0x240:], "there is not enough FCRAM for BSS"),
         ]

@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "recompiler/discover/discover.h"
 #include "recompiler/image/modules.h"
+#include "support/packaged.h"
 #include "support/sandbox.h"
 
 using namespace recompiler;
@@ -91,7 +92,8 @@ TEST_CASE("an image that cannot be recompiled is refused with its reason") {
         {Bytes(511), {}, "failed to fill whole buffer"},
         {Bytes(512), {}, "not a 3DS cartridge image, .cia or executable"},
         {variety("cci"), {{0x120, 1}}, "the executable partition has no NCCH header"},
-        {cxi, {{0x18F, 0}, {0x18B, 1}}, "the dump is encrypted, it has to be decrypted first"},
+        {packaged_bytes("encrypted/whole.cxi"), {}, "the dump is encrypted, it has to be decrypted first"},
+        {packaged_bytes("encrypted/code.cxi"), {}, "the dump is encrypted, it has to be decrypted first"},
         {cxi, {{exefs, 'x'}}, "the ExeFS has no .code"},
         {cxi,
          {{exefs, 'x'}, {0x18F, 0}},
@@ -113,6 +115,7 @@ TEST_CASE("an image that cannot be recompiled is refused with its reason") {
     Bytes without_romfs = cxi;
     without_romfs[find_text(cxi, "IVFC")] = 0;
     CHECK(load(without_romfs)->size() == 1);
+    CHECK(load(packaged_bytes("encrypted/in_name.cxi")));
 }
 
 TEST_CASE("replaced code is laid out by a replaced extended header only when that is whole") {

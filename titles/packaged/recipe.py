@@ -1,10 +1,12 @@
 """One small game in every form that a title comes in, with patches for it: what the readers' tests open.
 
 It all goes into the folder "packaged", and the update and add-on content into "packaged/extras", since a game
-takes up the archives that lie beside it.
+takes up the archives that lie beside it. "packaged/encrypted" has dumps that are encrypted, but for the one whose
+header merely says so.
 """
 
 import random
+from functools import partial
 
 import titlekit
 
@@ -47,13 +49,20 @@ def containers(game: bytes, update: bytes) -> dict[str, bytes]:
     contents = [{"pack.txt": b"pack %d" % index} for index in range(3)]
     version = titlekit.title_version(4, 2)
     newer = {"name": "updated", "icon": b"", "romfs": {"readme.txt": b"the update's readme"}}
+    add_on = {"program_id": PROGRAM_ID, "absent": [1], "signature_type": 0x00020003}
     return {
         "game.cxi": cxi,
         "game.cci": titlekit.make_cci(cxi),
         "game.cia": titlekit.make_cia([cxi], icon=names_and_icon()),
         "host.cci": titlekit.make_cci(titlekit.make_cxi(game, program_id=PROGRAM_ID, romfs=with_child, **options)),
         "extras/update.cia": titlekit.make_update(update, program_id=PROGRAM_ID, version=version, **newer),
-        "extras/dlc.cia": titlekit.make_dlc(contents, program_id=PROGRAM_ID, absent=[1], signature_type=0x00020003),
+        "extras/dlc.cia": titlekit.make_dlc(contents, dumped=partial(titlekit.lock_partition, parts=()), **add_on),
+        "encrypted/dlc.cia": titlekit.make_dlc(contents, dumped=titlekit.lock_partition, **add_on),
+        "encrypted/whole.cxi": titlekit.lock_partition(cxi, 0x0B),
+        "encrypted/first_method.cxi": titlekit.lock_partition(cxi),
+        "encrypted/code.cxi": titlekit.lock_partition(cxi, 1, [".code"]),
+        "encrypted/romfs.cxi": titlekit.lock_partition(cxi, 1, ["romfs"]),
+        "encrypted/in_name.cxi": titlekit.lock_partition(cxi, 0x0B, []),
     }
 
 
@@ -76,8 +85,8 @@ def patches(code: bytes) -> dict[str, bytes]:
 
 def build(title):
     folder = title.out / title.name
-    (folder / "extras").mkdir(parents=True, exist_ok=True)
-    (folder / "patches").mkdir(exist_ok=True)
+    for part in "extras", "encrypted", "patches":
+        (folder / part).mkdir(parents=True, exist_ok=True)
     game, update = (
         title.link(title.compile(None, f'-DEDITION="{edition}"'), name=f"{title.name}/{edition}").read_bytes()
         for edition in ("game", "update")

@@ -15,7 +15,7 @@ from .cro import ByIndex, ByName, ByTag, read_module
 from .elf import Elf
 from .exheader import Needs, make_exheader
 from .modules import make_cro, make_crs
-from .ncch import make_cxi, make_data_partition, read_partition
+from .ncch import lock_partition, make_cxi, make_data_partition, read_partition
 from .ncsd import make_cci, read_cci
 from .patches import make_bps, make_ips
 from .program import Program, Segment, program_from_elf

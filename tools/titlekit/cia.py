@@ -74,10 +74,13 @@ def make_update(elf, *, program_id: int, version: int, **options) -> bytes:
     return make_cia([make_cxi(elf, program_id=update_id(program_id), **options)], version=version)
 
 
-def make_dlc(contents: Sequence[Mapping[str, bytes]], *, program_id: int, **options) -> bytes:
-    """Add-on content of the game `program_id`, one RomFS a content. Further keywords go to `make_cia`."""
+def make_dlc(contents: Sequence[Mapping[str, bytes]], *, program_id: int, dumped=bytes, **options) -> bytes:
+    """Add-on content of the game `program_id`, one RomFS a content. Further keywords go to `make_cia`.
+
+    `dumped` is what became of each partition in the dump, such as `lock_partition`.
+    """
     title_id = dlc_id(program_id)
-    partitions = [make_data_partition(files, program_id=title_id) for files in contents]
+    partitions = [dumped(make_data_partition(files, program_id=title_id)) for files in contents]
     return make_cia(partitions, title_id=title_id, **options)
 
 

@@ -1,6 +1,7 @@
 """Partitions (NCCH): an executable one is a .cxi, one with only a RomFS is add-on content."""
 
-from collections.abc import Mapping
+import random
+from collections.abc import Collection, Mapping
 from dataclasses import dataclass
 from hashlib import sha256
 
@@ -67,6 +68,34 @@ def make_data_partition(romfs: Mapping[str, bytes], *, program_id: int, product_
     return _assemble(program_id, product_code, "first", b"", {}, romfs)
 
 
+def locked(contents: bytes) -> bytes:
+    """What encryption leaves. The keys are nobody's here, so noise has to do."""
+    return random.Random(len(contents)).randbytes(len(contents))
+
+
+def lock_partition(
+    partition: bytes, method: int = 0, parts: Collection[str] = ("exheader", "exefs", "romfs")
+) -> bytes:
+    """Locks these parts of a partition, or only its ".code", and names the encryption in the header.
+
+    Without parts it is a decrypted dump whose header was left as it was.
+    """
+    image = bytearray(partition)
+    put(image, 0x188 + 3, "B", method)
+    image[0x188 + 7] &= ~_NOT_ENCRYPTED
+    exefs, romfs = _place(partition, _EXEFS_FIELDS), _place(partition, _ROMFS_FIELDS)
+    code_offset, code_size = get(partition, exefs[0] + 8, "II")
+    places = {
+        "exheader": (_HEADER_SIZE, get(partition, 0x180, "I")),
+        "exefs": exefs,
+        ".code": (exefs[0] + _HEADER_SIZE + code_offset, code_size),
+        "romfs": romfs,
+    }
+    for offset, size in map(places.get, parts):
+        image[offset : offset + size] = locked(cut(partition, offset, size))
+    return bytes(image)
+
+
 def read_partition(image: bytes) -> Partition:
     """Takes a partition apart, checking its size and every hash that the kit writes."""
     require(cut(image, 0x100, 4) == b"NCCH", "not an NCCH partition")
@@ -113,9 +142,13 @@ def _append_region(image: bytearray, fields: int, contents: bytes) -> None:
     image += contents
 
 
-def _region(image: bytes, fields: int) -> bytes:
+def _place(image: bytes, fields: int) -> tuple[int, int]:
     offset, size = get(image, fields, "II")
-    return cut(image, offset * MEDIA_UNIT, size * MEDIA_UNIT)
+    return offset * MEDIA_UNIT, size * MEDIA_UNIT
+
+
+def _region(image: bytes, fields: int) -> bytes:
+    return cut(image, *_place(image, fields))
 
 
 def _exefs_hash_offset(slot: int) -> int:

@@ -50,8 +50,7 @@ fs::FsResult<DlcTitle> open_dlc(const path& file) {
     auto archive = open_archive(file, "DLC comes as a CIA");
     TRY(archive);
     if (!archive->cia.is_dlc()) return malformed("it is not DLC");
-    for (const fs::ContentChunk& content : archive->cia.contents)
-        if (content.present && content.is_encrypted()) return fs::FsError{fs::fs_error::EncryptedCia{}};
+    if (is_encrypted(archive->cia, archive->image->bytes())) return fs::FsError{fs::fs_error::EncryptedCia{}};
     return DlcTitle{std::move(archive->cia), std::move(archive->image)};
 }
 

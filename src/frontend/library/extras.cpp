@@ -16,13 +16,6 @@ bool is_extra(u64 title_id) {
            kind == fs::TitleKind::download_play;
 }
 
-/// An archive that is no longer encrypted itself may still hold an encrypted program.
-bool has_locked_program(const fs::Cia& cia, std::shared_ptr<const fs::RomImage> image) {
-    if (cia.is_dlc()) return false;
-    const auto program = fs::open_cia_executable(cia, std::move(image));
-    return !program && std::holds_alternative<fs::fs_error::EncryptedNcch>(program.error().kind);
-}
-
 } // namespace
 
 std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::path& path) {
@@ -32,12 +25,8 @@ std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::pa
     const auto cia = fs::parse_cia((*image)->bytes());
     if (!cia || !is_extra(cia->title_id)) return NotExtra{};
 
-    const auto is_locked = [](const fs::ContentChunk& content) {
-        return content.present && content.is_encrypted();
-    };
     const ExtraTitle extra{path, cia->title_id, cia->title_version};
-    if (std::ranges::any_of(cia->contents, is_locked) || has_locked_program(*cia, *image))
-        return Refused{extra};
+    if (is_encrypted(*cia, (*image)->bytes())) return Refused{extra};
     return extra;
 }
 

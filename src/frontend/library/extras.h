@@ -26,7 +26,7 @@ struct Refused : ExtraTitle {};
 /// A game, or no title at all.
 struct NotExtra {};
 
-/// Reads no more than the headers of the file and of its program.
+/// Reads little more than the headers of the file and of its contents.
 std::variant<Refused, ExtraTitle, NotExtra> check_dump(const std::filesystem::path& path);
 
 /// The extras of one game.

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "fs/blz.h"
+#include "fs/encryption.h"
 
 namespace recompiler {
 namespace {
@@ -21,17 +22,6 @@ constexpr u32 magic_at = 0x100;
 namespace ncsd {
 constexpr u32 first_partition_at = 0x120;
 }
-
-namespace ncch {
-constexpr u32 program_id_at = 0x118;
-constexpr u32 encryption_method_at = 0x18B;
-constexpr u32 flags_at = 0x18F;
-constexpr u32 no_romfs_bit = 1;
-constexpr u32 no_encryption_bit = 2;
-constexpr u32 exefs_at = 0x1A0;
-constexpr u32 romfs_at = 0x1B0;
-constexpr u32 romfs_size_at = 0x1B4;
-} // namespace ncch
 
 namespace cia {
 constexpr u32 header_size = 0x2020;
@@ -136,7 +126,7 @@ std::optional<ExeFsEntry> find_code_entry(Bytes exefs_header) {
     return std::nullopt;
 }
 
-/// The base encryption shows in no header field, only in an ExeFS that makes no sense.
+/// A dump may be decrypted but for its ExeFS, which then makes no sense.
 base::Error missing_code_error(bool marked_plain) {
     if (marked_plain) return fail("the ExeFS has no .code");
     return fail("the dump is encrypted, it has to be decrypted first (the ExeFS has no .code)");
@@ -162,27 +152,25 @@ Result<void> read_partition(TitleImage& title, u64 start) {
     const Bytes file = title.file.bytes();
     const Result<Bytes> read = read_at(file, start, header_size);
     TRY(read);
-    const Bytes header = *read;
-    if (!has_magic(header, magic_at, "NCCH")) return fail("the executable partition has no NCCH header");
-    const bool marked_plain = bit(header[ncch::flags_at], ncch::no_encryption_bit);
-    if (!marked_plain && header[ncch::encryption_method_at] != 0)
+    const auto header = fs::parse_ncch_header(*read);
+    if (!header) return fail("the executable partition has no NCCH header");
+    if (is_encrypted(file.subspan(start), *header))
         return fail("the dump is encrypted, it has to be decrypted first");
-    title.program_id = load<u64>(&header[ncch::program_id_at]);
+    title.program_id = header->program_id;
 
     const Result<Bytes> exheader = read_at(file, start + header_size, exheader_size);
     TRY(exheader);
     title.exheader = parse_exheader(*exheader);
 
-    const u64 exefs_start = start + load<u32>(&header[ncch::exefs_at]) * media_unit;
+    const u64 exefs_start = start + header->exefs.offset;
     const Result<Bytes> exefs_header = read_at(file, exefs_start, header_size);
     TRY(exefs_header);
     const std::optional<ExeFsEntry> code = find_code_entry(*exefs_header);
-    if (!code) return missing_code_error(marked_plain);
+    if (!code) return missing_code_error(header->states_no_encryption());
     title.code_offset = exefs_start + header_size + code->offset;
     title.code_size = code->size;
 
-    if (!bit(header[ncch::flags_at], ncch::no_romfs_bit) && load<u32>(&header[ncch::romfs_size_at]) != 0)
-        title.romfs = open_romfs(file, start + load<u32>(&header[ncch::romfs_at]) * media_unit);
+    if (header->has_romfs()) title.romfs = open_romfs(file, start + header->romfs.offset);
     return {};
 }
 

@@ -71,6 +71,7 @@ void read_archive(const std::shared_ptr<const RomImage>& image, const path& mod_
     const auto cia = parse_cia(image->bytes());
     if (!succeeded(cia)) return;
     for (u16 index = 0; index < 3; ++index) cia_content_romfs(*cia, *image, index);
+    is_encrypted(*cia, image->bytes());
     if (cia->is_update()) read_partition(open_cia_executable(*cia, image), mod_folder);
 }
 
