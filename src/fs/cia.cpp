@@ -70,6 +70,20 @@ std::optional<NcchHeader> partition_at(std::span<const u8> image, u64 offset) {
     return std::move(*header);
 }
 
+/// In a card or an archive, where the same numbers mean the same; a bare partition is number 0.
+std::optional<u64> partition_offset(std::span<const u8> image, u16 number) {
+    if (const auto card = parse_ncsd_header(image)) {
+        const NcsdPartition& partition = card->partitions[number];
+        return partition.size != 0 ? std::optional(partition.offset) : std::nullopt;
+    }
+    if (is_cia(image)) {
+        const auto cia = parse_cia(image);
+        const ContentChunk* content = cia ? cia->find_content(number) : nullptr;
+        return content && content->present ? std::optional(content->offset) : std::nullopt;
+    }
+    return number == 0 ? std::optional(u64{0}) : std::nullopt;
+}
+
 /// A directory's files come before its subdirectories, and of those the last comes first.
 std::optional<RomFsFileEntry> first_archive(const RomFsView& romfs) {
     const auto root = romfs_root_dir(romfs);
@@ -83,6 +97,15 @@ std::optional<RomFsFileEntry> first_archive(const RomFsView& romfs) {
         for (RomFsDirEntry& child : walk.subdirs(directory)) pending.push_back(std::move(child));
     }
     return std::nullopt;
+}
+
+std::optional<ImageRange> first_archive_in(std::span<const u8> image, u64 partition) {
+    const auto header = partition_at(image, partition);
+    if (!header || header->romfs.size == 0) return std::nullopt;
+    const auto romfs = locate_romfs(image, partition + header->romfs.offset);
+    const auto file = romfs ? first_archive(*romfs) : std::nullopt;
+    if (!file || !romfs_file_bytes(*romfs, image, *file)) return std::nullopt;
+    return ImageRange{romfs->data_start() + file->data_offset, file->data_size};
 }
 
 } // namespace
@@ -156,17 +179,12 @@ std::string title_version_text(u16 version) {
     return fmt::format("{}.{}.{}", bits(version, 10, 6), bits(version, 4, 6), bits(version, 0, 4));
 }
 
-std::optional<ImageRange> find_dlp_child(std::span<const u8> cartridge) {
-    const auto ncsd = parse_ncsd_header(cartridge);
-    if (!ncsd || ncsd->partitions[0].size == 0) return std::nullopt;
-    const u64 partition = ncsd->partitions[0].offset;
-    const auto header = partition_at(cartridge, partition);
-    if (!header || header->romfs.size == 0) return std::nullopt;
-    const auto romfs = locate_romfs(cartridge, partition + header->romfs.offset);
-    const auto child = romfs ? first_archive(*romfs) : std::nullopt;
-    const auto bytes = child ? romfs_file_bytes(*romfs, cartridge, *child) : std::nullopt;
-    if (!bytes) return std::nullopt;
-    return ImageRange{romfs->data_start() + child->data_offset, child->data_size};
+std::optional<ImageRange> find_dlp_child(std::span<const u8> image) {
+    // Partitions 6 and 7 hold archives too, which are system updates.
+    for (const u16 number : {2, 0})
+        if (const auto partition = partition_offset(image, number))
+            if (const auto child = first_archive_in(image, *partition)) return child;
+    return std::nullopt;
 }
 
 } // namespace fs

@@ -71,8 +71,8 @@ std::optional<std::span<const u8>> cia_smdh(std::span<const u8> bytes);
 /// "major.minor.micro".
 std::string title_version_text(u16 version);
 
-/// The archive that a cartridge sends to the guests of a Download Play session: the first .cia in its RomFS.
-/// The range lies inside `cartridge`.
-std::optional<ImageRange> find_dlp_child(std::span<const u8> cartridge);
+/// The archive that a game sends to the guests of a Download Play session: the first .cia in the partition
+/// for that, else among the game's own files. The range lies inside `image`, which is a title's of any kind.
+std::optional<ImageRange> find_dlp_child(std::span<const u8> image);
 
 } // namespace fs

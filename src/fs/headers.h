@@ -19,7 +19,9 @@ struct NcsdPartition {
 };
 
 struct NcsdHeader {
-    std::array<NcsdPartition, 8> partitions; ///< The first holds the game.
+    /// The game, its manual, the program that it lends by Download Play, and from the seventh on system
+    /// updates.
+    std::array<NcsdPartition, 8> partitions;
     u64 image_size = 0;
     u64 media_id = 0;
 };

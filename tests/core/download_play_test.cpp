@@ -107,6 +107,19 @@ TEST_CASE("the server exists only in a room, and offers the card's child once a 
     for (const Words& reply : replies) CHECK(host.ask({reply[0] & 0xFFFF0000, 2}) == reply);
 }
 
+TEST_CASE("a game without its child offers the decrypted copy, and without that the player hears of it") {
+    for (const bool has_copy : {false, true}) {
+        BareConsole host;
+        FakeRoom room;
+        host.system.title.game = *fs::open_title_image(title_file("markers/game.cia"));
+        if (has_copy) host.system.config.dlp_child_file = title_file("markers/child.cia");
+        set_room_link(host.system, room.join());
+        CHECK(host.request("dlp:SRVR", {0x000F0080, 0, 3}) == Words{0x000F0040, 0});
+        CHECK(host.system.dlp.offer.has_value() == has_copy);
+        CHECK(host.system.diagnostics.untold.size() == !has_copy);
+    }
+}
+
 TEST_CASE("guests get the lowest free number, and wait for a title that wants to accept them") {
     Host host(2, true);
     const Station first(host.room), second(host.room), third(host.room);

@@ -1,10 +1,12 @@
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
+#include "base/files.h"
 #include "fs/blz.h"
 #include "fs/smdh.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
+#include "support/sandbox.h"
 
 using namespace fs;
 
@@ -167,6 +169,16 @@ TEST_CASE("a cartridge's Download Play child is found, unless it is cut off") {
     CHECK_FALSE(cia_smdh(child.first(child.size() - 1)));
 
     CHECK_FALSE(find_dlp_child(std::span(cartridge).first(place.offset + place.size - 1)));
+    constexpr u64 partition = 0x4000;
+    CHECK(find_dlp_child(std::span(cartridge).subspan(partition)).value().offset == place.offset - partition);
+}
+
+TEST_CASE("a Download Play child in a partition of its own comes first, and a system update is none") {
+    const std::vector<u8> card = *base::read_file(title_file("markers/card.cci"));
+    CHECK(find_dlp_child(card).value().size == *base::size_of_file(title_file("markers/child.cia")));
+    const std::vector<u8> archive = packaged_bytes("host.cia");
+    const ImageRange place = find_dlp_child(archive).value();
+    CHECK(parse_cia(std::span(archive).subspan(place.offset))->title_id == 0x000400010FACE000);
     CHECK_FALSE(find_dlp_child(packaged_bytes("game.cci")));
 }
 

@@ -11,7 +11,7 @@ from room_peer import EVERYBODY, Line, make_beacon, node_record
 from scapy.layers.dot11 import Dot11Beacon, Dot11EltVendorSpecific
 from window_case import WindowCase
 
-CARD, CHILD = TITLES / "markers" / "card.cci", TITLES / "markers" / "child.cia"
+CARD, GAME, CHILD = (TITLES / "markers" / name for name in ("card.cci", "game.cia", "child.cia"))
 # What the title uses.
 NETWORK_ID, PASSPHRASE, CHANNEL, EVERY_NODE = int.from_bytes(b"MARK"), b"open door", 1, 0xFFFF
 NOBODY, FIRST, SECOND, THIRD = 0x1B1F42, 0xFF5050, 0x50C0FF, 0x60E070
@@ -46,15 +46,15 @@ class RoomsTest(MorvekCase):
         player.enter(nickname, *game, **variables)
         return player
 
-    def open_room(self) -> tuple[Player, int]:
+    def open_room(self, game) -> tuple[Player, int]:
         """A player who hosts the room and a network, and the room's port."""
-        ada = self.player("Ada", CARD, YRB_UDS_MODE="host", YRB_UDS_PORT="0")
+        ada = self.player("Ada", game, YRB_UDS_MODE="host", YRB_UDS_PORT="0")
         ada.expect_title()
         ada.do(f"key {KEY_A}", "node 1 stands at 1 2")
         return ada, int(re.search(r"room Ada's room open on port (\d+)", ada.log())[1])
 
     def test_three_programs_play_together_and_one_is_killed(self):
-        ada, port = self.open_room()
+        ada, port = self.open_room(CARD)
         room = {"YRB_UDS_MODE": "join", "YRB_UDS_ADDR": f"127.0.0.1:{port}"}
         bo = self.player("Bo", CARD, **room)
         bo.expect_title()
@@ -104,7 +104,7 @@ class RoomsTest(MorvekCase):
         return network
 
     def test_another_implementation_joins_our_room_our_network_and_our_download(self):
-        ada, port = self.open_room()
+        ada, port = self.open_room(GAME)
         intruder, line = Line.to_room(port), Line.to_room(port)
         self.addCleanup(intruder.close)
         self.addCleanup(line.close)

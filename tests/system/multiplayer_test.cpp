@@ -46,9 +46,9 @@ struct Visiting : Playing {
     }
 
     /// The title "markers", hosting a network and offering its child.
-    void start_host(BootConfig config) {
+    void start_host(BootConfig config, std::string_view game = "markers/card.cci") {
         config.recompiled = false;
-        host = *boot_console(config, title_file("markers/card.cci"));
+        host = *boot_console(config, title_file(game));
         set_room_link(*host, room_link(*other));
         run_until([&] { return host_said("the radio is on"); });
         for (const u32 button : {button::a, button::x}) {
@@ -153,6 +153,9 @@ TEST_CASE("a guest boots the child, which finds its host, also after a reset") {
         // Another guest on this computer stores it too.
         REQUIRE(base::create_folders(std::filesystem::path(booted) += ".new"));
         at.start_host({.dlp_child_file = child});
+    }
+    SUBCASE("sent by the host of a game without its child") {
+        at.start_host({.dlp_child_file = child}, "markers/game.cia");
     }
     SUBCASE("from the games folder") {
         at.start_host({});

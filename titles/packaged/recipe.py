@@ -46,15 +46,17 @@ def containers(game: bytes, update: bytes) -> dict[str, bytes]:
     cxi = titlekit.make_cxi(game, program_id=PROGRAM_ID, romfs=FILES, compress=True, **options)
     child = titlekit.make_cia([titlekit.make_cxi(game, program_id=CHILD_ID, name="child")], icon=names_and_icon())
     with_child = {**FILES, "first/other.cia": b"searched later", "last/Child.CIA": child}
+    archives = titlekit.make_data_partition({"child.cia": child}, program_id=PROGRAM_ID)
     contents = [{"pack.txt": b"pack %d" % index} for index in range(3)]
     version = titlekit.title_version(4, 2)
     newer = {"name": "updated", "icon": b"", "romfs": {"readme.txt": b"the update's readme"}}
     add_on = {"program_id": PROGRAM_ID, "absent": [1], "signature_type": 0x00020003}
     return {
         "game.cxi": cxi,
-        "game.cci": titlekit.make_cci(cxi),
+        "game.cci": titlekit.make_cci(cxi, update=archives, new_update=archives),
         "game.cia": titlekit.make_cia([cxi], icon=names_and_icon()),
         "host.cci": titlekit.make_cci(titlekit.make_cxi(game, program_id=PROGRAM_ID, romfs=with_child, **options)),
+        "host.cia": titlekit.make_cia([cxi, titlekit.make_data_partition({}, program_id=PROGRAM_ID), archives]),
         "extras/update.cia": titlekit.make_update(update, program_id=PROGRAM_ID, version=version, **newer),
         "extras/dlc.cia": titlekit.make_dlc(contents, dumped=partial(titlekit.lock_partition, parts=()), **add_on),
         "encrypted/dlc.cia": titlekit.make_dlc(contents, dumped=titlekit.lock_partition, **add_on),

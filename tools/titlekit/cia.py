@@ -5,7 +5,7 @@ from dataclasses import dataclass
 from hashlib import sha256
 
 from .binary import align, cut, get, padded, put, require
-from .ncch import make_cxi, make_data_partition
+from .ncch import locked, make_cxi, make_data_partition
 
 _HEADER_SIZE = 0x2020
 _PRESENT_BITS = 0x20
@@ -51,13 +51,14 @@ def make_cia(
     """Archives partitions under the content indices 0, 1, ...
 
     The title id is the first partition's program id unless given. `absent` contents are listed
-    but left out; `encrypted` ones are only marked so.
+    but left out.
     """
     if title_id is None:
         title_id = get(contents[0], 0x118, "Q")
     metadata = _make_metadata(contents, title_id, version, encrypted, signature_type)
     present = [index for index in range(len(contents)) if index not in absent]
-    body = b"".join(padded(contents[index], _SECTION_ALIGNMENT) for index in present)
+    stored = [locked(content) if index in encrypted else content for index, content in enumerate(contents)]
+    body = b"".join(padded(stored[index], _SECTION_ALIGNMENT) for index in present)
     meta = bytes(_ICON_IN_META) + icon if icon else b""
 
     header = bytearray(_HEADER_SIZE)

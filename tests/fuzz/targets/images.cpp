@@ -84,8 +84,9 @@ struct Images : FuzzTarget {
 
     Seeds seeds() override {
         return seeds_of_titles({"packaged/game.cxi", "packaged/game.cci", "packaged/game.cia",
-                                "packaged/host.cci", "packaged/game.level3", "packaged/extras/update.cia",
-                                "packaged/extras/dlc.cia"});
+                                "packaged/host.cci", "packaged/host.cia", "packaged/game.level3",
+                                "packaged/extras/update.cia", "packaged/extras/dlc.cia",
+                                "packaged/encrypted/in_name.cxi"});
     }
 
     void feed(Input bytes) override {

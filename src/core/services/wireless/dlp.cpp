@@ -30,26 +30,51 @@ DlpGuestRecord* named_guest(DlpServer& server, CommandBuffer request) {
     return guest == server.guest_records.end() ? nullptr : &*guest;
 }
 
-std::optional<DlpChildInfo> child_on_card(const LoadedTitle& title) {
-    if (!title.game) return std::nullopt;
-    const std::span<const u8> card = title.game->image->bytes();
-    const auto range = fs::find_dlp_child(card);
-    if (!range) return std::nullopt;
-    const auto package = card.subspan(range->offset, range->size);
+std::optional<DlpChildInfo> describe_child(std::span<const u8> package) {
+    if (!fs::is_cia(package)) return std::nullopt;
     const auto cia = fs::parse_cia(package);
     if (!cia) return std::nullopt;
     const auto smdh = fs::cia_smdh(package).value_or(std::span<const u8>{});
     return DlpChildInfo{cia->title_id, {smdh.begin(), smdh.end()}, package.size()};
 }
 
+std::optional<DlpChildInfo> child_on_card(const LoadedTitle& title) {
+    if (!title.game) return std::nullopt;
+    const std::span<const u8> card = title.game->image->bytes();
+    const auto range = fs::find_dlp_child(card);
+    return range ? describe_child(card.subspan(range->offset, range->size)) : std::nullopt;
+}
+
+/// Few games that come as something else than a card have their child in them.
+std::optional<DlpChildInfo> decrypted_child(const BootConfig& config) {
+    if (!config.dlp_child_file) return std::nullopt;
+    const auto image = fs::RomImage::open(*config.dlp_child_file);
+    return image ? describe_child((*image)->bytes()) : std::nullopt;
+}
+
+std::optional<DlpChildInfo> find_child(System& system) {
+    auto child = child_on_card(system.title);
+    if (child) {
+        dlp_logger.info("dlp: the card's child is {:016X}, {} KiB", child->child, child->size / 1024);
+        return child;
+    }
+    dlp_logger.warn("dlp: the card carries no Download Play child");
+    child = decrypted_child(system.config);
+    if (child)
+        dlp_logger.info("dlp: the decrypted child is {:016X}, {} KiB", child->child, child->size / 1024);
+    else
+        tell_player(
+            system.diagnostics,
+            "Nobody can join by Download Play: the game to download is missing from this game's file, "
+            "or encrypted. Decrypt the .cia in the card's Download Play partition, put it in the games "
+            "folder and start the game again.");
+    return child;
+}
+
 void set_up(System& system, CommandBuffer request) {
     system.dlp = {.state = DlpServerState::idle,
                   .most = std::clamp(static_cast<u8>(request[2]), u8{1}, max_dlp_guests),
-                  .offer = child_on_card(system.title)};
-    if (const auto& offer = system.dlp.offer)
-        dlp_logger.info("dlp: the card's child is {:016X}, {} KiB", offer->child, offer->size / 1024);
-    else
-        dlp_logger.warn("dlp: the card carries no Download Play child");
+                  .offer = find_child(system)};
     reply_success(request);
 }
 

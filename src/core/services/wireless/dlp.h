@@ -1,7 +1,7 @@
 // The host's side of Download Play, "dlp:SRVR": a game on a card offers its child program to the room, takes
 // guests, sends the child to those that lack it and releases them all with a passphrase. The card's own copy
-// is encrypted and only described; what is sent is `BootConfig::dlp_child_file`. Main thread, console's
-// clock.
+// is encrypted and only described; what is sent is `BootConfig::dlp_child_file`, which is also described for
+// a game whose file has no child in it. Main thread, console's clock.
 #pragma once
 
 #include <optional>
@@ -37,7 +37,7 @@ struct DlpGuestRecord {
     u64 sent = 0;
 };
 
-/// What can be read of the card's child without decrypting it.
+/// What can be read of a child without decrypting it.
 struct DlpChildInfo {
     /// Its title id.
     u64 child = 0;
