@@ -61,13 +61,13 @@ with_copy() {
 finish() {
     if [ ! -f "$prefix/complete" ]; then
         tail -n 40 "$work/log" >&3
-        echo "Could not build $package from Debian's suite $suite. In a Debian 12 container it works." >&3
+        echo "Could not build $package from Debian's suite $suite. In a Debian 12 or 13 container it works." >&3
     fi
     rm -rf "$work"
 }
 
 if ! { command -v apt-get && command -v dpkg-source; } >/dev/null; then
-    echo "$package comes from Debian's sources, which need apt-get and dpkg-source. Build in a Debian 12 container." >&2
+    echo "$package comes from Debian's sources, which need apt-get and dpkg-source. Build in a Debian 12 or 13 container." >&2
     exit 1
 fi
 echo "Building $package from Debian's source package (once)" >&2

@@ -17,8 +17,11 @@ if [ -z "${compiling_since-}" ]; then
 fi
 
 "$@" || exit
-while [ $# -gt 0 ] && [ "$1" != -c ]; do shift; done
-[ $# -gt 0 ] || exit 0
+source=
+for argument; do
+    [[ $argument != *.c[px][px] ]] || source=$argument
+done
+[ -n "$source" ] || exit 0
 # A file's time can lie some milliseconds behind the clock. The user's language chooses the decimal mark.
-changed=$(stat -c %.6Z "$2")
+changed=$(stat -c %.6Z "$source")
 [ $((${changed/[.,]/} + 10000)) -lt "${compiling_since/[.,]/}" ] || exit $edited

@@ -5,8 +5,8 @@ root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 # install_packages LIST...: the packages of tools/packages/LIST.txt that this computer lacks.
 install_packages() {
     if ! command -v dpkg-query >/dev/null; then
-        echo "This is not Debian. Build in a Debian 12 container, or install the likes of $root/tools/packages/*.txt," \
-            "apt and dpkg-dev yourself." >&2
+        echo "This is not Debian. Build in a Debian 12 or 13 container, or install the likes of" \
+            "$root/tools/packages/*.txt, apt and dpkg-dev yourself." >&2
         return
     fi
     local list wanted missing as_root=()
@@ -19,7 +19,7 @@ install_packages() {
     "${as_root[@]}" apt-get update -qq >&2
     "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive \
         apt-get install -y -qq --no-install-recommends $missing >&2 || {
-        echo "A Debian 12 container has all of these packages: build there." >&2
+        echo "A Debian 12 or 13 container has all of these packages: build there." >&2
         return 1
     }
 }

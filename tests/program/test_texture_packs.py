@@ -3,14 +3,17 @@ packs are named by are worked out here from the bytes, with Abseil's CityHash64.
 
 import ctypes
 import json
+import re
 import struct
 import zlib
+from pathlib import Path
 
 import numpy as np
 from PIL import Image
 
 from morvek_case import TITLES, MorvekCase
 
+ABSEIL = Path("/usr/lib/x86_64-linux-gnu/libabsl_city.so")
 PROGRAM_ID = 0x000400000F000000 | (zlib.crc32(b"swatches") & 0xFFFF) << 8
 WIDTH, HEIGHT, ZOOM = 16, 8, 3
 BITS = [32, 24, 16, 16, 16, 16, 16, 8, 8, 8, 4, 4, 4, 8]
@@ -19,7 +22,9 @@ ETC_STEPS = [(2, 8), (5, 17), (9, 29), (13, 42), (18, 60), (24, 80), (33, 106), 
 
 
 def city_hash(data: bytes) -> int:
-    function = ctypes.CDLL("libabsl_city.so.20220623")._ZN4absl7debian313hash_internal10CityHash64EPKcm
+    # Each release puts it in another namespace.
+    name = re.search(rb"\w+CityHash64EPKcm\b", ABSEIL.read_bytes())
+    function = ctypes.CDLL(ABSEIL)[name[0].decode()]
     function.restype = ctypes.c_uint64
     return function(data, ctypes.c_size_t(len(data)))
 

@@ -18,9 +18,9 @@ template <NfcTagState state> void enter(System& system, CommandBuffer request) {
 }
 
 template <NfcEvent which> void get_event(System& system, CommandBuffer request) {
-    const auto& events =
-        events_on_demand(system.kernel, system.nfc.events, {"nfc:u:TagInRange", "nfc:u:TagOutOfRange"});
-    reply_new_handle(system.kernel, request, events[which], "nfc:u event");
+    const auto event = events_on_demand(system.kernel, system.nfc.events,
+                                        {"nfc:u:TagInRange", "nfc:u:TagOutOfRange"})[which];
+    reply_new_handle(system.kernel, request, event, "nfc:u event");
 }
 
 void get_tag_state(System& system, CommandBuffer request) {
