@@ -67,7 +67,7 @@ TEST_CASE_FIXTURE(Pictures,
             many[16] = 900;
             picture({});
             picture(many);
-            CHECK(picture({902}) == Places{count == 32 ? 901.f : 946.f});
+            CHECK(picture({902}) == Places{count == 32 ? 901.f : 951.f});
         }
     }
     SUBCASE("whatever program was in the unit before") {
@@ -81,6 +81,32 @@ TEST_CASE_FIXTURE(Pictures,
         CHECK(picture({220}) == Places{not_blended});
         wanted = true;
         CHECK(picture({230}) == Places{225});
+    }
+}
+
+TEST_CASE_FIXTURE(Pictures,
+                  "a row of like things is shown half-way, however fast it gets and whatever enters it") {
+    constexpr f32 gap = 20, width = 200;
+    for (const f32 speed : {6, 12, -12}) {
+        CAPTURE(speed);
+        interpolator = {};
+        f32 moved = 0;
+        for (int number = 0; number < 40; ++number) {
+            const f32 step = speed * std::min(number, 10) / 10;
+            moved += step;
+            // Both eyes are drawn in one picture.
+            for (const f32 eye : {0, 4}) {
+                for (f32 x = std::fmod(moved, gap) + gap; x < width; x += gap) {
+                    unit.float_uniforms[place][0] = (x + eye) / width;
+                    const FloatUniforms* blended = draw();
+                    const bool was_there = x - step >= gap && x - step < width;
+                    if (step != 0 && was_there)
+                        CHECK((blended ? (*blended)[place][0] * width - eye : 0) ==
+                              doctest::Approx(x - step / 2));
+                }
+            }
+            end_interpolation_frame(interpolator);
+        }
     }
 }
 

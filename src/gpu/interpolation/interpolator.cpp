@@ -18,6 +18,11 @@ constexpr size_t max_known_programs = 4096;
 
 /// Among more like draws than twice this, a match is sought only so far to either side.
 constexpr size_t search_reach = 16;
+/// Titles mostly keep to their order, so the draw at the same place in it may be so many times farther off.
+constexpr f32 trust_in_order = 4;
+/// A draw that is farther from its best match than this, as a share of the way from there to the next, is
+/// new.
+constexpr f32 max_share_of_way = 0.7f;
 constexpr u8 mark_of_a_jump = 4;
 
 u64 draw_key(const Registers& registers, const ShaderUnit& vertex_unit, const ShaderUnit* geometry_unit) {
@@ -78,35 +83,55 @@ f32 distance(const FloatUniforms& a, const FloatUniforms& b, const UniformRoles&
     return std::isnan(sum) ? std::numeric_limits<f32>::infinity() : sum;
 }
 
-/// The nearest draw that is still free. Among equals, the one at the same place in the order wins.
+/// From a draw to the next one on either side of it, the nearer of the two. Those at its very place don't
+/// count.
+f32 way_to_neighbor(const DrawRecord& record, size_t index, const UniformRoles& roles) {
+    f32 way = std::numeric_limits<f32>::infinity();
+    for (const size_t other : {index - 1, index + 1}) {
+        const f32 apart =
+            other < record.size() ? distance(record[index].uniforms, record[other].uniforms, roles) : 0;
+        if (apart > 0) way = std::min(way, apart);
+    }
+    return way;
+}
+
+/// The free draw that would be nearest by now if each went on as it did: in a row of like things that moves
+/// fast, the one that was nearest is another. Null for a draw that is new.
 DrawOccurrence* find_match(DrawRecord& before, size_t place, const FloatUniforms& uniforms,
                            const UniformRoles& roles) {
-    DrawOccurrence* best = nullptr;
+    const bool has_twin = place < before.size() && !before[place].used;
+    // It may also have stopped.
+    if (has_twin && distance(before[place].uniforms, uniforms, roles) == 0) return &before[place];
+
+    size_t best = before.size();
     f32 best_distance = std::numeric_limits<f32>::infinity();
-    const auto consider = [&](DrawOccurrence& candidate) {
-        if (candidate.used) return;
-        const f32 apart = distance(candidate.uniforms, uniforms, roles);
-        if (best && apart >= best_distance) return;
-        best = &candidate;
+    const auto consider = [&](size_t index, f32 trust) {
+        if (before[index].used) return;
+        const f32 apart = distance(before[index].expected, uniforms, roles) / trust;
+        if (best < before.size() && apart >= best_distance) return;
+        best = index;
         best_distance = apart;
     };
 
-    if (place < before.size()) consider(before[place]);
+    if (has_twin) consider(place, trust_in_order);
     const bool many = before.size() > 2 * search_reach;
     const size_t first = many ? place - std::min(place, search_reach) : 0;
     const size_t end = many ? std::min(place + search_reach, before.size()) : before.size();
     for (size_t index = first; index < end && best_distance > 0; ++index) {
-        if (index != place) consider(before[index]);
+        if (index != place) consider(index, 1);
     }
-    return best;
+    if (best == before.size()) return nullptr;
+
+    const f32 off = best == place ? best_distance * trust_in_order : best_distance;
+    const bool is_new = off > 0 && off > max_share_of_way * way_to_neighbor(before, best, roles);
+    return is_new ? nullptr : &before[best];
 }
 
-void follow(DrawOccurrence& before, DrawOccurrence& now) {
-    before.used = true;
-    now.mark = before.mark - (before.mark > 0);
+/// The draw will go on by the step from `from` to `to`.
+void expect_step(DrawOccurrence& draw, const FloatUniforms& from, const FloatUniforms& to) {
     for (size_t index = 0; index < float_uniform_count; ++index) {
         for (size_t k = 0; k < 4; ++k)
-            now.delta[index][k] = now.uniforms[index][k] - before.uniforms[index][k];
+            draw.expected[index][k] = draw.uniforms[index][k] + (to[index][k] - from[index][k]);
     }
 }
 
@@ -116,8 +141,8 @@ bool looks_like_index(f32 value) {
 }
 
 /// Steady motion is no jump, however fast it is.
-bool is_jump(f32 from, f32 to, f32 last_step) {
-    const f32 surprise = std::abs(to - from - last_step);
+bool is_jump(f32 from, f32 to, f32 expected) {
+    const f32 surprise = std::abs(to - expected);
     return surprise > 0.5f && surprise > 0.25f * std::max(std::abs(from), std::abs(to));
 }
 
@@ -133,8 +158,8 @@ Motion blend(const DrawOccurrence& before, const FloatUniforms& now, const Unifo
             const f32 from = before.uniforms[index][k], to = now[index][k];
             if (from == to || (roles.index_like[index] && looks_like_index(from) && looks_like_index(to)))
                 continue;
-            motion =
-                std::max(motion, is_jump(from, to, before.delta[index][k]) ? Motion::jump : Motion::smooth);
+            motion = std::max(motion,
+                              is_jump(from, to, before.expected[index][k]) ? Motion::jump : Motion::smooth);
             half_way[k] = from + (to - from) * 0.5f;
         }
         if (motion == Motion::jump && !roles.index_like[index]) return Motion::jump;
@@ -156,19 +181,27 @@ FloatUniforms* interpolate_draw_uniforms(FrameInterpolator& interpolator, const 
     DrawRecord& record = interpolator.current[key];
     const size_t place = record.size();
     DrawOccurrence& now = record.emplace_back();
-    now.uniforms = vertex_unit.float_uniforms;
+    now.uniforms = now.expected = vertex_unit.float_uniforms;
 
     const auto earlier = interpolator.previous.find(key);
-    if (!wanted || earlier == interpolator.previous.end()) return nullptr;
+    if (!wanted || earlier == interpolator.previous.end() || earlier->second.empty()) return nullptr;
     if (geometry_unit) {
         counters.matched += place < earlier->second.size();
         return nullptr;
     }
 
     const UniformRoles& roles = uniform_roles(interpolator, registers, vertex_unit);
-    DrawOccurrence* const before = find_match(earlier->second, place, now.uniforms, roles);
-    if (!before) return nullptr;
-    follow(*before, now);
+    DrawRecord& candidates = earlier->second;
+    DrawOccurrence* const before = find_match(candidates, place, now.uniforms, roles);
+    if (!before) {
+        // It comes in with the others.
+        const DrawOccurrence& like = candidates[std::min(place, candidates.size() - 1)];
+        expect_step(now, like.uniforms, like.expected);
+        return nullptr;
+    }
+    before->used = true;
+    now.mark = before->mark - (before->mark > 0);
+    expect_step(now, before->uniforms, now.uniforms);
     ++counters.matched;
 
     const Motion motion = blend(*before, now.uniforms, roles, interpolator.blended);

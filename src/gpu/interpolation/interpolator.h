@@ -18,8 +18,8 @@ using FloatUniforms = std::array<Vec4, float_uniform_count>;
 /// One of a picture's draws.
 struct DrawOccurrence {
     FloatUniforms uniforms{};
-    /// Since the picture before; zero when the draw had no match there.
-    FloatUniforms delta{};
+    /// What they will be in the next picture if the draw goes on as it did.
+    FloatUniforms expected{};
     /// Counts down the pictures in which another jump is a repeated one.
     u8 mark = 0;
     /// A draw of the next picture has been matched with this one.
