@@ -12,25 +12,33 @@ foreach(piece head blocks placement)
     embed_files(gpu glsl_${piece} ${glsl}/${piece}.glsl)
 endforeach()
 
-set(shaders ${CMAKE_SOURCE_DIR}/src/display/shaders)
-embed_files(display screen_vertex_shader ${shaders}/dialect.glsl ${shaders}/screen.vert)
-embed_files(display screen_fragment_shader ${shaders}/dialect.glsl ${shaders}/filter.glsl ${shaders}/screen.frag)
-embed_files(display stereo_fragment_shader ${shaders}/dialect.glsl ${shaders}/filter.glsl ${shaders}/stereo.frag)
-embed_files(display overlay_vertex_shader ${shaders}/dialect.glsl ${shaders}/overlay.vert)
-embed_files(display overlay_fragment_shader ${shaders}/dialect.glsl ${shaders}/overlay.frag)
+# Both presenters draw with the same shaders: OpenGL compiles their text.
+function(embed_presenter_shader name stage)
+    list(TRANSFORM ARGN PREPEND ${CMAKE_SOURCE_DIR}/src/display/shaders/)
+    embed_files(display ${name}_shader ${ARGN})
+    embed_shader(display ${name}_spirv ${stage} FILES ${ARGN})
+endfunction()
+embed_presenter_shader(screen_vertex vert dialect.glsl screen.vert)
+embed_presenter_shader(screen_fragment frag dialect.glsl filter.glsl screen.frag)
+embed_presenter_shader(stereo_fragment frag dialect.glsl filter.glsl stereo.frag)
+embed_presenter_shader(overlay_vertex vert dialect.glsl overlay.vert)
+embed_presenter_shader(overlay_fragment frag dialect.glsl overlay.frag)
 
 foreach(name transfer upright depth_to_color)
-    embed_files(display ${name}_shader ${CMAKE_SOURCE_DIR}/src/display/hardware/batch/shaders/${name}.comp)
+    embed_shader(display ${name}_spirv comp
+                 FILES ${CMAKE_SOURCE_DIR}/src/display/hardware/batch/shaders/${name}.comp)
 endforeach()
 
 set(shaders ${CMAKE_SOURCE_DIR}/src/display/hardware/pipelines/shaders)
-embed_files(display pass_through_shader ${shaders}/pass_through.vert)
-embed_files(display translation_head ${glsl}/head.glsl)
-embed_files(display translation_placement ${glsl}/placement.glsl)
-embed_files(display interpreter_shader ${shaders}/interpreter.vert)
-embed_files(display align_quaternions_shader ${shaders}/align_quaternions.geom)
-embed_files(display draw_fragment_shader ${shaders}/fragment_state.glsl ${shaders}/textures.glsl
-            ${shaders}/procedural.glsl ${shaders}/lighting.glsl ${shaders}/combiners.glsl ${shaders}/draw.frag)
+embed_shader(display pass_through_spirv vert FILES ${shaders}/pass_through.vert)
+embed_shader(display align_quaternions_spirv geom FILES ${shaders}/align_quaternions.geom)
+# Intel's driver makes a slower shader of it when it was optimised before.
+set(interpreter_glsl ${glsl}/head.glsl ${shaders}/interpreter.vert)
+embed_shader(display interpreter_spirv vert UNOPTIMIZED FILES ${interpreter_glsl})
+set(fragment_glsl ${shaders}/fragment_state.glsl ${shaders}/textures.glsl ${shaders}/procedural.glsl
+    ${shaders}/lighting.glsl ${shaders}/combiners.glsl ${shaders}/draw.frag)
+embed_shader(display fragment_spirv frag FILES ${fragment_glsl})
+embed_shader(display depth_writing_fragment_spirv frag DEFINE WRITES_DEPTH FILES ${fragment_glsl})
 
 # The menus' type.
 find_file(INTER_REGULAR Inter-Regular.otf PATHS /usr/share/fonts/opentype/inter NO_CMAKE_FIND_ROOT_PATH REQUIRED)

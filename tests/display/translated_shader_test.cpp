@@ -6,9 +6,10 @@
 
 #include <fmt/ranges.h>
 
-#include "display/hardware/pipelines/draw_shaders.h"
 #include "display/vulkan/memory.h"
 #include "display/vulkan/spirv.h"
+#include "embedded/interpreter_text.h"
+#include "embedded/placement_text.h"
 #include "gpu/shader/glsl/translate.h"
 #include "gpu/shader/interpreter.h"
 #include "support/random_programs.h"
@@ -92,7 +93,7 @@ struct VertexStage : ValidatedVulkan {
 
     /// The validation layer hands each module to SPIR-V's validator.
     Owned<VkShaderModule> module_of(const std::string& text) const {
-        const auto words = compile_glsl(ShaderStage::vertex, text, "translated vertex shader");
+        const auto words = compile_glsl(text, "translated vertex shader");
         if (!words) FAIL(words.error().message);
         Owned<VkShaderModule> module;
         REQUIRE(create_shader_module(module, device, *words) == VK_SUCCESS);
@@ -136,7 +137,9 @@ struct VertexStage : ValidatedVulkan {
         SUBCASE("translated") {}
         SUBCASE("interpreted") {
             // It has its outputs among its other registers.
-            std::string text = interpreter_glsl();
+            std::string text(embedded::interpreter_text);
+            constexpr std::string_view placement = "#include \"gpu/shader/glsl/placement.glsl\"\n";
+            text.replace(text.find(placement), placement.size(), embedded::placement_text);
             text.insert(text.rfind('}'), "for (int r = 0; r < 16; ++r) outputs[r] = registers[r];");
             interpreting = pipeline_of(text);
         }

@@ -152,15 +152,14 @@ TEST_CASE_FIXTURE(Lavapipe, "a buffer does without cached memory, and says why i
 
 TEST_CASE("several threads compile shaders at once, and a wrong one is named in the error") {
     const auto compile = [](std::string_view body) {
-        return compile_glsl(ShaderStage::compute, fmt::format("#version 450\nvoid main() {{ {} }}", body),
-                            "ours");
+        return compile_glsl(fmt::format("#version 450\nvoid main() {{ {} }}", body), "ours");
     };
     std::array<std::vector<u32>, 3> compiled;
     {
         std::vector<std::jthread> threads;
         for (auto& words : compiled)
-            threads.emplace_back([&] { words = compile("barrier();").value_or({}); });
+            threads.emplace_back([&] { words = compile("gl_PointSize = 1;").value_or({}); });
     }
-    for (const auto& words : compiled) CHECK(words == *compile("barrier();"));
+    for (const auto& words : compiled) CHECK(words == *compile("gl_PointSize = 1;"));
     CHECK(compile("nothing();").error().message.starts_with("ERROR: ours:2: 'nothing'"));
 }

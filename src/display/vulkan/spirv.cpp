@@ -19,11 +19,11 @@ base::Error diagnostics(std::string text) {
     return {std::move(text)};
 }
 
-base::Result<std::vector<u32>> compile(EShLanguage language, std::string_view source,
-                                       const std::string& name) {
+base::Result<std::vector<u32>> compile(std::string_view source, const std::string& name) {
     static const GlslangProcess process;
     constexpr auto rules = static_cast<EShMessages>(EShMsgSpvRules | EShMsgVulkanRules);
     constexpr int vulkan_dialect = 100, default_version = 450;
+    constexpr EShLanguage language = EShLangVertex;
 
     const char *const text = source.data(), *const text_name = name.c_str();
     const int length = static_cast<int>(source.size());
@@ -48,11 +48,9 @@ base::Result<std::vector<u32>> compile(EShLanguage language, std::string_view so
 
 } // namespace
 
-base::Result<std::vector<u32>> compile_glsl(ShaderStage stage, std::string_view source,
-                                            std::string_view name) {
-    constexpr EShLanguage languages[] = {EShLangVertex, EShLangGeometry, EShLangFragment, EShLangCompute};
+base::Result<std::vector<u32>> compile_glsl(std::string_view source, std::string_view name) {
     try {
-        return compile(languages[static_cast<size_t>(stage)], source, std::string(name));
+        return compile(source, std::string(name));
     } catch (...) {
         return base::fail("glslang threw");
     }

@@ -1,4 +1,5 @@
-// Compiles GLSL for Vulkan while the program runs. Any thread may, and several at once.
+// Compiles what a title's programs are translated to. Our own shaders are compiled in the build. Any thread
+// may, and several at once.
 #pragma once
 
 #include <span>
@@ -8,12 +9,9 @@
 
 namespace display {
 
-enum class ShaderStage : u8 { vertex, geometry, fragment, compute };
-
-/// SPIR-V 1.0 with the entry point "main", from a text that has its #version line. The error is the
-/// compiler's diagnostics, in which the text is called `name`. It never throws.
-base::Result<std::vector<u32>> compile_glsl(ShaderStage stage, std::string_view source,
-                                            std::string_view name);
+/// SPIR-V 1.0 with the entry point "main", from a vertex shader's text that has its #version line. The error
+/// is the compiler's diagnostics, in which the text is called `name`. It never throws.
+base::Result<std::vector<u32>> compile_glsl(std::string_view source, std::string_view name);
 
 [[nodiscard]] inline VkResult create_shader_module(Owned<VkShaderModule>& module, const Device& device,
                                                    std::span<const u32> words) {

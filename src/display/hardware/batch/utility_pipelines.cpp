@@ -1,9 +1,9 @@
 #include "display/hardware/batch/utility_pipelines.h"
 
 #include "display/vulkan/spirv.h"
-#include "embedded/depth_to_color_shader.h"
-#include "embedded/transfer_shader.h"
-#include "embedded/upright_shader.h"
+#include "embedded/depth_to_color_spirv.h"
+#include "embedded/transfer_spirv.h"
+#include "embedded/upright_spirv.h"
 
 namespace display {
 
@@ -24,10 +24,8 @@ VkDescriptorType type_of(const std::variant<VkDescriptorImageInfo, VkDescriptorB
 
 base::Result<void> UtilityPipelines::create_utility_pipeline(UtilityPipeline& utility,
                                                              const Dispatch& dispatch) {
-    const auto words = compile_glsl(ShaderStage::compute, dispatch.source, dispatch.name);
-    TRY(words);
     Owned<VkShaderModule> module;
-    TRY(hw_step("create a shader module", create_shader_module(module, device, *words)));
+    TRY(hw_step("create a shader module", create_shader_module(module, device, dispatch.spirv)));
 
     const VkDescriptorSetLayoutBinding bindings[] = {
         {0, type_of(dispatch.input), 1, VK_SHADER_STAGE_COMPUTE_BIT},
@@ -92,22 +90,21 @@ base::Result<void> UtilityPipelines::run(UtilityPipeline& utility, const Dispatc
 base::Result<void> UtilityPipelines::blit_surfaces(Work work, const ImageRecord& source,
                                                    const ImageRecord& destination,
                                                    const TransferParams& params) {
-    return run(blit, {"transfer.comp", embedded::transfer_shader, work, storage(source), destination,
+    return run(blit, {embedded::transfer_spirv, work, storage(source), destination,
                       std::as_bytes(std::span(&params, 1)), params.output_width, params.output_height});
 }
 
 base::Result<void> UtilityPipelines::turn_upright(const ImageRecord& source, const ImageRecord& destination) {
     const u32 size[] = {destination.shape.width, destination.shape.height};
-    return run(upright, {"upright.comp", embedded::upright_shader, Work::capture, storage(source),
-                         destination, std::as_bytes(std::span(size)), size[0], size[1]});
+    return run(upright, {embedded::upright_spirv, Work::capture, storage(source), destination,
+                         std::as_bytes(std::span(size)), size[0], size[1]});
 }
 
 base::Result<void> UtilityPipelines::depth_to_color(VkDescriptorBufferInfo planes,
                                                     const ImageRecord& destination,
                                                     const DepthToColorParams& params) {
-    return run(depth_conversion,
-               {"depth_to_color.comp", embedded::depth_to_color_shader, Work::copy, planes, destination,
-                std::as_bytes(std::span(&params, 1)), params.width, params.height});
+    return run(depth_conversion, {embedded::depth_to_color_spirv, Work::copy, planes, destination,
+                                  std::as_bytes(std::span(&params, 1)), params.width, params.height});
 }
 
 } // namespace display

@@ -1,4 +1,4 @@
-// The three compute shaders that work on whole pictures. Each is compiled at its first use.
+// The three compute shaders that work on whole pictures. Each gets its pipeline at its first use.
 #pragma once
 
 #include "display/hardware/batch/submissions.h"
@@ -52,7 +52,7 @@ private:
         Owned<VkPipeline> pipeline;
     };
     struct Dispatch {
-        std::string_view name, source;
+        std::span<const u32> spirv;
         Work work{};
         Binding input;
         const ImageRecord& destination;

@@ -13,7 +13,7 @@ base::Result<std::vector<u32>> translate_and_compile(const ProgramJob& job) {
     base::run_guarded(
         [&] { text = job.translate(*job.program, job.key.entry_point, job.key.output_config); });
     TRY(text);
-    return compile_glsl(ShaderStage::vertex, *text, "translated vertex shader");
+    return compile_glsl(*text, "translated vertex shader");
 }
 
 ProgramBuilt build_program(const ProgramJob& job) {

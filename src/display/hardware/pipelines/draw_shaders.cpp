@@ -2,34 +2,15 @@
 
 #include "display/vulkan/spirv.h"
 #include "display/vulkan/step.h"
-#include "embedded/align_quaternions_shader.h"
-#include "embedded/draw_fragment_shader.h"
-#include "embedded/interpreter_shader.h"
-#include "embedded/pass_through_shader.h"
-#include "embedded/translation_head.h"
-#include "embedded/translation_placement.h"
+#include "embedded/align_quaternions_spirv.h"
+#include "embedded/depth_writing_fragment_spirv.h"
+#include "embedded/fragment_spirv.h"
+#include "embedded/interpreter_spirv.h"
+#include "embedded/pass_through_spirv.h"
 
 namespace display {
 
 namespace {
-
-using Spirv = base::Result<std::vector<u32>>;
-
-Spirv compile_fragment_shader(std::string_view definitions) {
-    return compile_glsl(ShaderStage::fragment,
-                        fmt::format("#version 450\n{}\n{}", definitions, embedded::draw_fragment_shader),
-                        "fragment shader");
-}
-
-struct CompiledShaders {
-    Spirv pass_through =
-        compile_glsl(ShaderStage::vertex, embedded::pass_through_shader, "pass-through shader");
-    Spirv interpreter = compile_glsl(ShaderStage::vertex, interpreter_glsl(), "interpreting shader");
-    Spirv fragment = compile_fragment_shader("");
-    Spirv depth_writing_fragment = compile_fragment_shader("#define WRITES_DEPTH");
-    Spirv align_quaternions =
-        compile_glsl(ShaderStage::geometry, embedded::align_quaternions_shader, "quaternion shader");
-};
 
 base::Result<void> create_layouts(DrawShaders& shaders, const Device& device) {
     std::array<VkDescriptorSetLayoutBinding, draw_binding::count> bindings;
@@ -53,25 +34,18 @@ base::Result<void> create_layouts(DrawShaders& shaders, const Device& device) {
 
 } // namespace
 
-std::string interpreter_glsl() {
-    return fmt::format("{}\nvoid place(inout vec4 position) {{\n{}}}\n{}", embedded::translation_head,
-                       embedded::translation_placement, embedded::interpreter_shader);
-}
-
 base::Result<DrawShaders> create_draw_shaders(const RendererDevice& device) {
-    static const CompiledShaders compiled;
-    const auto load = [&](Owned<VkShaderModule>& module, const Spirv& words) -> base::Result<void> {
-        TRY(words);
-        return hw_step("create a shader module", create_shader_module(module, device, *words));
+    const auto load = [&](Owned<VkShaderModule>& module, std::span<const u32> spirv) {
+        return hw_step("create a shader module", create_shader_module(module, device, spirv));
     };
 
     DrawShaders shaders;
     TRY(create_layouts(shaders, device));
-    TRY(load(shaders.pass_through, compiled.pass_through));
-    TRY(load(shaders.interpreter, compiled.interpreter));
-    TRY(load(shaders.fragment, compiled.fragment));
-    TRY(load(shaders.depth_writing_fragment, compiled.depth_writing_fragment));
-    if (device.geometry_shaders) TRY(load(shaders.align_quaternions, compiled.align_quaternions));
+    TRY(load(shaders.pass_through, embedded::pass_through_spirv));
+    TRY(load(shaders.interpreter, embedded::interpreter_spirv));
+    TRY(load(shaders.fragment, embedded::fragment_spirv));
+    TRY(load(shaders.depth_writing_fragment, embedded::depth_writing_fragment_spirv));
+    if (device.geometry_shaders) TRY(load(shaders.align_quaternions, embedded::align_quaternions_spirv));
     return shaders;
 }
 

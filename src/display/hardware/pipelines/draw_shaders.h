@@ -36,9 +36,6 @@ struct DrawShaders {
     Owned<VkShaderModule> align_quaternions;
 };
 
-/// The whole text of the vertex shader that interprets a program.
-std::string interpreter_glsl();
-
 base::Result<DrawShaders> create_draw_shaders(const RendererDevice& device);
 
 } // namespace display

@@ -4,8 +4,8 @@
 #include <bit>
 #include <cstring>
 
-#include "embedded/overlay_fragment_shader.h"
-#include "embedded/overlay_vertex_shader.h"
+#include "embedded/overlay_fragment_spirv.h"
+#include "embedded/overlay_vertex_spirv.h"
 
 namespace display {
 
@@ -73,10 +73,9 @@ base::Result<void> OverlayPainter::create_overlay_pipeline(const PresentTarget& 
         {0, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(OverlayVertex, x)},
         {1, 0, VK_FORMAT_R32G32_SFLOAT, offsetof(OverlayVertex, u)},
         {2, 0, VK_FORMAT_R8G8B8A8_UNORM, offsetof(OverlayVertex, color)}};
-    const auto vertex = compile_present_shader(device, ShaderStage::vertex, embedded::overlay_vertex_shader);
+    const auto vertex = load_present_shader(device, embedded::overlay_vertex_spirv);
     TRY(vertex);
-    const auto fragment =
-        compile_present_shader(device, ShaderStage::fragment, embedded::overlay_fragment_shader);
+    const auto fragment = load_present_shader(device, embedded::overlay_fragment_spirv);
     TRY(fragment);
     TRY(vk_step("creating the overlay pipeline layout",
                 create_pipeline_layout(layout, device, *set_layout, {&size_range, 1})));

@@ -43,12 +43,9 @@ constexpr VkPipelineDynamicStateCreateInfo set_for_each_draw{
 
 } // namespace
 
-base::Result<Owned<VkShaderModule>> compile_present_shader(const Device& device, ShaderStage stage,
-                                                           std::string_view source) {
-    const auto words = compile_glsl(stage, fmt::format("#version 450\n{}", source), "presenter's shader");
-    TRY(words);
+base::Result<Owned<VkShaderModule>> load_present_shader(const Device& device, std::span<const u32> spirv) {
     Owned<VkShaderModule> module;
-    TRY(vk_step("creating a shader module", create_shader_module(module, device, *words)));
+    TRY(vk_step("creating a shader module", create_shader_module(module, device, spirv)));
     return module;
 }
 

@@ -6,9 +6,8 @@
 
 namespace display {
 
-/// From one of the texts in display/shaders.
-base::Result<Owned<VkShaderModule>> compile_present_shader(const Device& device, ShaderStage stage,
-                                                           std::string_view source);
+/// One of those in display/shaders, compiled.
+base::Result<Owned<VkShaderModule>> load_present_shader(const Device& device, std::span<const u32> spirv);
 
 [[nodiscard]] VkResult create_pipeline_layout(Owned<VkPipelineLayout>& layout, const Device& device,
                                               VkDescriptorSetLayout textures,

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/sat.h"
-#include "embedded/screen_fragment_shader.h"
-#include "embedded/screen_vertex_shader.h"
-#include "embedded/stereo_fragment_shader.h"
+#include "embedded/screen_fragment_spirv.h"
+#include "embedded/screen_vertex_spirv.h"
+#include "embedded/stereo_fragment_spirv.h"
 
 namespace display {
 
@@ -62,7 +62,7 @@ VkRect2D scissor_for(const ScreenRect& rect, VkExtent2D window) {
 } // namespace
 
 base::Result<void> ScreenPainter::create(const PresentTarget& target) {
-    const auto vertex = compile_present_shader(device, ShaderStage::vertex, embedded::screen_vertex_shader);
+    const auto vertex = load_present_shader(device, embedded::screen_vertex_spirv);
     TRY(vertex);
     TRY(create_pipelines(single, target, **vertex, 1));
     TRY(create_pipelines(stereo, target, **vertex, 2));
@@ -78,9 +78,8 @@ base::Result<void> ScreenPainter::create_pipelines(Pipelines& pipelines, const P
     const bool both_eyes = image_count == 2;
     TRY(vk_step("creating the descriptor set layout",
                 create_descriptor_set_layout(pipelines.set_layout, device, image_count)));
-    const auto fragment = compile_present_shader(device, ShaderStage::fragment,
-                                                 both_eyes ? embedded::stereo_fragment_shader
-                                                           : embedded::screen_fragment_shader);
+    const auto fragment = both_eyes ? load_present_shader(device, embedded::stereo_fragment_spirv)
+                                    : load_present_shader(device, embedded::screen_fragment_spirv);
     TRY(fragment);
 
     pipelines.fragment_constants_size =

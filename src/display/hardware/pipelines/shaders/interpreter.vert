@@ -1,7 +1,8 @@
 
 // Runs any vertex program from its words, until its translation is ready or when it has none. What comes
-// before this text is that of a translated shader (gpu/shader/glsl), so both compute alike: the interface,
-// the arithmetic, and `place`, which sets the position.
+// before this text is that of a translated shader (gpu/shader/glsl), and so is what sets the position: both
+// have the same interface and compute alike.
+#extension GL_GOOGLE_include_directive : require
 
 layout(std430, set = 0, binding = 5) readonly buffer Program {
     uint words[4096];
@@ -246,7 +247,7 @@ void main() {
     run();
 
     vec4 position = output_slots(0, 0.0);
-    place(position);
+#include "gpu/shader/glsl/placement.glsl"
     out_color = min(abs(output_slots(4, 1.0)), 1.0);
     out_texcoords01 = output_slots(8, 0.0);
     out_texcoord2 = output_slots(12, 0.0).xy;
