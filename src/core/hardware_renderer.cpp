@@ -11,6 +11,7 @@ namespace core {
 namespace {
 
 void drop_renderer(System& system) {
+    write_back_drawn(system, 0, UINT32_MAX);
     gpu::gpu_log.warn("the GPU stopped working, drawing in software");
     system.gpu.renderer.reset();
     set_frame_interpolation(system, false);
@@ -41,15 +42,15 @@ void use_texture_pack(System& system, const std::filesystem::path& folder) {
 }
 
 void drop_lost_renderer(System& system) {
-    if (system.gpu.renderer && system.gpu.renderer->lost()) drop_renderer(system);
+    if (!system.gpu.renderer) return;
+    system.gpu.renderer->end_frame();
+    if (system.gpu.renderer->lost()) drop_renderer(system);
 }
 
 bool drop_shared_renderer(System& system) {
     const bool shared = system.gpu.renderer && system.gpu.renderer->shown_from_gpu();
-    if (!shared) return false;
-    write_back_drawn(system, 0, UINT32_MAX);
-    drop_renderer(system);
-    return true;
+    if (shared) drop_renderer(system);
+    return shared;
 }
 
 } // namespace core

@@ -22,11 +22,12 @@ bool interpolates_frames(const System& system);
 /// The renderer draws the pictures of the pack in that folder from now on, if there is one.
 void use_texture_pack(System& system, const std::filesystem::path& folder);
 
-/// At each frame's end. The software rasterizer takes over; what only the GPU held is gone.
+/// At each frame's end. The software rasterizer takes over. What a GPU held that no longer works at all is
+/// gone.
 void drop_lost_renderer(System& system);
 
-/// The same for when the presenter gives up its GPU, which may only have lost the window: what a working one
-/// holds arrives in guest memory first. Says whether there was a renderer on that GPU.
+/// The same for when the presenter gives up its GPU, which may only have lost the window. Says whether there
+/// was a renderer on that GPU.
 bool drop_shared_renderer(System& system);
 
 } // namespace core

@@ -33,7 +33,10 @@ public:
     /// Whether the presenter takes its images as they are (`screen`), or needs their pixels (`show_screen`).
     virtual bool shown_from_gpu() const = 0;
 
-    /// Its GPU has failed for good: every operation fails at once, and it should be dropped.
+    /// One of the console's frames is over.
+    virtual void end_frame() = 0;
+
+    /// Its GPU has failed for good, and it should be dropped.
     virtual bool lost() const = 0;
 
     /// For the draws that follow.

@@ -17,6 +17,7 @@ struct FakeRenderer : gpu::Renderer {
     bool shown_from_gpu() const override { return true; }
     gpu::PictureMode picture_mode() const override { return mode; }
     void set_picture_mode(gpu::PictureMode next) override { mode = next; }
+    void end_frame() override {}
     bool lost() const override { return is_lost; }
     bool inbetween_frame() const override { return interpolating; }
     void forget_surface_marks(bool in_between) override { interpolating = in_between; }

@@ -1,7 +1,9 @@
 // A title with its 3D drawn on the computer's GPU, from the boot to the loss of that GPU.
 #include <doctest/doctest.h>
 
+#include "core/hardware_renderer.h"
 #include "core/loader/mods.h"
+#include "display/hardware/renderer.h"
 #include "frontend/boot/notices.h"
 #include "support/fake_renderer.h"
 #include "support/pictures.h"
@@ -68,6 +70,21 @@ TEST_CASE_FIXTURE(OnGpu, "the player is told once that the GPU was lost, and the
     Playing::run_frames(2);
     CHECK_FALSE(app.ui.message);
     CHECK(system().clocks.frame_count == 3);
+}
+
+TEST_CASE_FIXTURE(OnGpu, "a title that the GPU has no memory for is soon drawn in software") {
+    boot("coins");
+    const auto device = open_device();
+    attach_renderer(system(), std::move(display::create_hardware_renderer({.device = device})->renderer));
+    device->vk.vkAllocateMemory = [](auto...) { return VK_ERROR_OUT_OF_DEVICE_MEMORY; };
+    Playing::run_frames(20);
+    CHECK_FALSE(lacks_renderer(system()));
+    Playing::run_frames(20);
+    CHECK(app.ui.message == frontend::lost_renderer_notice);
+
+    const auto in_software = boot_title("coins");
+    ::run_frames(*in_software, 40);
+    CHECK(software_screen_pixels(system(), Screen::top) == software_screen_pixels(*in_software, Screen::top));
 }
 
 TEST_CASE_FIXTURE(OnGpu, "a driver that runs on the processor is passed over without a word to the player") {

@@ -14,6 +14,10 @@ using gpu::GpuMemoryView;
 
 constexpr gpu::GuestRange all_memory{0, u64{1} << 32};
 
+/// After so many frames without the memory that they needed, the GPU is given up. Titles draw at least every
+/// few frames, so one that comes later than that begins anew.
+constexpr u32 max_starved_frames = 30, max_frames_between = 8;
+
 class HardwareRenderer final : public gpu::Renderer {
 public:
     HardwareRenderer(std::shared_ptr<RendererDevice> device, const RendererSettings& settings)
@@ -35,7 +39,16 @@ public:
     bool shades_on_gpu() const override { return parts.settings.gpu_shading; }
     u32 scale() const override { return parts.settings.scale; }
     bool shown_from_gpu() const override { return parts.settings.shown_from_gpu; }
-    bool lost() const override { return parts.submissions.lost(); }
+    bool lost() const override { return parts.submissions.lost() || starved_frames == max_starved_frames; }
+
+    void end_frame() override {
+        ++frames_since_starved;
+        const bool refused = parts.submissions.take_refusal();
+        // A texture pack's picture that finds no room is no failure.
+        if (!std::exchange(failed, false) || !refused) return;
+        starved_frames = frames_since_starved > max_frames_between ? 1 : starved_frames + 1;
+        frames_since_starved = 0;
+    }
 
     gpu::PictureMode picture_mode() const override { return parts.inbetween.mode; }
     void set_picture_mode(gpu::PictureMode mode) override { parts.inbetween.mode = mode; }
@@ -55,11 +68,11 @@ public:
 
     base::Result<void> draw(GpuMemoryView& view, const gpu::HardwareDrawInput& input) override {
         TRY(parts.submissions.begin_commands());
-        return draws->draw(view, input);
+        return noted(draws->draw(view, input));
     }
 
     base::Result<void> write_back(GpuMemoryView& view, gpu::GuestRange range) override {
-        auto written = parts.coherence.write_back(view, guest_bytes(range));
+        auto written = noted(parts.coherence.write_back(view, guest_bytes(range)));
         // What a lost GPU holds will never arrive, and asking again would only fill the log.
         if (lost()) parts.coherence.forget(guest_bytes(all_memory));
         return written;
@@ -80,7 +93,7 @@ public:
 
     base::Result<bool> transfer(GpuMemoryView& view, const gpu::DisplayTransfer& transfer) override {
         TRY(make_room(view));
-        return transfer_surfaces(parts, view, transfer);
+        return noted(transfer_surfaces(parts, view, transfer));
     }
 
     base::Result<bool> copy(GpuMemoryView& view, const gpu::TextureCopy& copy) override {
@@ -109,6 +122,12 @@ public:
     }
 
 private:
+    /// For what the picture cannot do without.
+    template <class T> base::Result<T> noted(base::Result<T> result) {
+        failed |= !result;
+        return result;
+    }
+
     base::Result<void> submit_if_crowded() {
         if (parts.submissions.crowded() || lost()) return parts.submissions.submit_commands();
         return {};
@@ -132,6 +151,8 @@ private:
     RendererParts parts;
     std::unique_ptr<Draws> draws;
     u64 trimmed_batch = 0;
+    bool failed = false; ///< in this frame
+    u32 starved_frames = 0, frames_since_starved = 0;
 };
 
 std::string describe(const Device& device, const RendererSettings& settings) {

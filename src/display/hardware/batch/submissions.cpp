@@ -98,7 +98,16 @@ base::Result<ImageRecord> Submissions::create_image(const ImageShape& shape) {
         return base::fail("an image of {}x{} is more than the GPU takes", shape.width, shape.height);
     TRY(begin_commands());
     flush_render_passes();
-    return display::create_image(device, image_memory, commands(), shape);
+    auto image = display::create_image(device, image_memory, commands(), shape);
+    refused |= !image;
+    return image;
+}
+
+base::Result<BufferRecord> Submissions::create_buffer(u64 size, VkBufferUsageFlags usage,
+                                                      bool prefer_cached) {
+    auto buffer = display::create_buffer(device, size, usage, prefer_cached);
+    refused |= !buffer;
+    return buffer;
 }
 
 base::Result<UploadSpace> Submissions::stage(u64 size) {
@@ -106,7 +115,7 @@ base::Result<UploadSpace> Submissions::stage(u64 size) {
     if (size <= max_ring_upload && ring().used() + size <= UploadRing::crowded)
         return ring().reserve(size, texel_alignment);
 
-    auto own = create_buffer(device, size, VK_BUFFER_USAGE_TRANSFER_SRC_BIT);
+    auto own = create_buffer(size, VK_BUFFER_USAGE_TRANSFER_SRC_BIT);
     TRY(own);
     const UploadSpace space{*own->buffer, 0, own->bytes};
     current().staged_bytes += size;

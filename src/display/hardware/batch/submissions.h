@@ -56,6 +56,11 @@ public:
     /// In the general layout from here on. Leaves the open render pass.
     base::Result<ImageRecord> create_image(const ImageShape& shape);
 
+    base::Result<BufferRecord> create_buffer(u64 size, VkBufferUsageFlags usage, bool prefer_cached = false);
+
+    /// Whether one of these two found no memory since the last call.
+    bool take_refusal() { return std::exchange(refused, false); }
+
     /// Room for texels: in the ring, or in a buffer of their own when they are many.
     base::Result<UploadSpace> stage(u64 size);
 
@@ -104,6 +109,7 @@ private:
     u64 next_serial = 0;
     bool recording = false;
     bool barrier_pending = true;
+    bool refused = false;
     std::optional<base::Error> loss;
 };
 

@@ -44,7 +44,7 @@ base::Result<void> Screens::copy_to_upright_image(const Picture& picture, Uprigh
 
 base::Result<void> Screens::start_readback(const UprightImage& upright, Readback& readback) {
     const ImageShape& shape = upright.image.shape;
-    TRY(make_room_for_readback(device, submissions, readback, u64{4} * shape.width * shape.height));
+    TRY(make_room_for_readback(submissions, readback, u64{4} * shape.width * shape.height));
     const auto commands = submissions.record(Work::capture);
     TRY(commands);
     const VkBufferImageCopy whole{.imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1},

@@ -38,10 +38,9 @@ PlaneCopies plane_copies(const PixelPlanes& planes, u32 top, u64 offset) {
         {plane(VK_IMAGE_ASPECT_DEPTH_BIT, 0), plane(VK_IMAGE_ASPECT_STENCIL_BIT, planes.stencil_offset())}};
 }
 
-base::Result<void> make_room_for_readback(const Device& device, Submissions& submissions, Readback& readback,
-                                          u64 size) {
+base::Result<void> make_room_for_readback(Submissions& submissions, Readback& readback, u64 size) {
     if (readback.buffer.bytes.size() >= size) return {};
-    auto buffer = create_buffer(device, size, VK_BUFFER_USAGE_TRANSFER_DST_BIT, true);
+    auto buffer = submissions.create_buffer(size, VK_BUFFER_USAGE_TRANSFER_DST_BIT, true);
     TRY(buffer);
     submissions.discard(std::exchange(readback, {std::move(*buffer)}).buffer);
     return {};
@@ -88,7 +87,7 @@ base::Result<void> SurfaceCopies::prepare_download(Surface& surface, Work work) 
     Readback& readback = surface.native_readback;
     if (readback.version == surface.main.version) return {};
     const PixelPlanes planes = planes_of(surface, surface.written);
-    TRY(make_room_for_readback(device, submissions, readback, planes.size()));
+    TRY(make_room_for_readback(submissions, readback, planes.size()));
 
     const auto commands = submissions.record(work);
     TRY(commands);

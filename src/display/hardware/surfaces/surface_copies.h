@@ -44,8 +44,7 @@ struct PlaneCopies {
 PlaneCopies plane_copies(const PixelPlanes& planes, u32 top, u64 offset);
 
 /// Replaces a buffer that is too small.
-base::Result<void> make_room_for_readback(const Device& device, Submissions& submissions, Readback& readback,
-                                          u64 size);
+base::Result<void> make_room_for_readback(Submissions& submissions, Readback& readback, u64 size);
 
 /// Waits until the copy has arrived, and gives its bytes.
 base::Result<std::span<const u8>> await_readback(const Device& device, Submissions& submissions,

@@ -135,8 +135,8 @@ base::Result<void> DrawnTextures::copy_depth(const SurfacePart& part, const Pict
     if (size > device.properties.limits.maxStorageBufferRange)
         return base::fail("a buffer of {}x{} is more than the GPU takes", planes.width(), planes.height());
     if (depth_scratch.bytes.size() < size) {
-        auto larger = create_buffer(device, std::bit_ceil(size),
-                                    VK_BUFFER_USAGE_TRANSFER_DST_BIT | VK_BUFFER_USAGE_STORAGE_BUFFER_BIT);
+        auto larger = submissions.create_buffer(std::bit_ceil(size), VK_BUFFER_USAGE_TRANSFER_DST_BIT |
+                                                                         VK_BUFFER_USAGE_STORAGE_BUFFER_BIT);
         TRY(larger);
         submissions.discard(std::exchange(depth_scratch, std::move(*larger)));
     }
