@@ -6,6 +6,7 @@
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
 #include "core/loader/recompiled_code.h"
+#include "core/services/dsp/firmware_file.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/save_keeper.h"
 #include "fs/smdh.h"
@@ -108,6 +109,7 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
     load_title_cheats(*system);
     system->fs.keeper =
         std::make_shared<SaveKeeper>(savedata_dir(system->fs.user_dir, system->kernel.program_id));
+    provide_firmware_file(sd_card_dir(system->fs.user_dir));
     return system;
 }
 

@@ -542,7 +542,7 @@ TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other progra
     // Whoever else uses the disk may free some of it just then.
     CHECK(eventually([&] { return result_of_filling(1) == 0xC86044D2; }));
     CHECK(eventually([&] { return result_of_filling(2) == 0xD960442C; }));
-    CHECK(base::list_folder(in_user_dir("sdmc"))->empty());
+    CHECK(*base::list_folder(in_user_dir("sdmc")) == std::vector{in_user_dir("sdmc/3ds")});
 
     const u32 file = create_on_card(u"small");
     CHECK(to_file(file, {0x08050080, 0, 0x1000000})[1] == 0xC86044D2);
@@ -633,5 +633,5 @@ TEST_CASE_FIXTURE(Files, "an endless path is refused, and never taken for its be
     const std::string name = "save" + std::string(0x9000, '/') + "other";
     memory.write_bytes(file_path, base::bytes_of(name));
     CHECK(user({0x08030204, 0, sd_card, 1, 0, 3, 0xFFFFFFFF, 6, 0, 0, 0, 0, file_path})[1] == 0xE0E046BE);
-    CHECK(base::list_folder(in_user_dir("sdmc"))->empty());
+    CHECK(*base::list_folder(in_user_dir("sdmc")) == std::vector{in_user_dir("sdmc/3ds")});
 }

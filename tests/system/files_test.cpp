@@ -4,6 +4,7 @@
 #include "core/state/save_state.h"
 #include "frontend/boot/boot.h"
 #include "support/log_capture.h"
+#include "support/packaged.h"
 #include "support/playing.h"
 #include "support/sandbox.h"
 #include "support/titles.h"
@@ -23,6 +24,28 @@ TEST_CASE("a title saves, reads its RomFS, and finds its save on the next run") 
     CHECK(printed_text(*second).starts_with("this is run 2\n"));
     const auto save = data / fmt::format("user/savedata/{:016X}/slots/count.sav", second->kernel.program_id);
     CHECK(*base::read_file(save) == std::vector<u8>{'R', 'U', 'N', 'S', 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
+}
+
+TEST_CASE("the card has a stand-in for the sound firmware, and never in place of the player's own") {
+    const TempFolder data;
+    const auto card = data / "user/sdmc";
+    const auto boot = [&] { return boot_title("hello", {.data_dir = data.path}); };
+    boot();
+    CHECK_FALSE(base::path_exists(data / "user"));
+    REQUIRE(base::create_folders(card));
+    boot();
+    const auto stand_in = card / "3ds/dspfirm.cdc";
+    CHECK(*base::size_of_file(stand_in) > 0);
+    put_file(stand_in, "a dump");
+    boot();
+    CHECK(*base::read_text_file(stand_in) == "a dump");
+
+    const auto entries = [&] { return base::list_folder(card)->size(); };
+    std::filesystem::rename(card / "3ds", card / "named otherwise");
+    put_file(card / "3DS/DspFirm.cdc", "a dump");
+    boot();
+    CHECK(entries() == 2);
+    CHECK(base::list_folder(card / "3DS")->size() == 1);
 }
 
 TEST_CASE_FIXTURE(Playing, "a game that is ended while it saves finishes its save first") {

@@ -61,3 +61,16 @@ void copy_system_archives(void) {
     copy_to_sd_card(card, 0x0004009B00010402, "/regions");
     copy_to_sd_card(card, 0x000400DB00010302, "/words");
 }
+
+void find_sound_firmware(void) {
+    Archive card;
+    Handle folder, file;
+    must(fs_open_archive(&card, ARCHIVE_SD_CARD), "opening the SD card");
+    must(fs_open_directory(&folder, card, "/3ds"), "opening the folder");
+    for (DirectoryEntry entry; fs_next_entry(folder, &entry);)
+        print("on the card: %s.%s\n", entry.short_name, entry.short_extension);
+    fs_close_directory(folder);
+    must(fs_open_file(&file, card, "/3ds/dspfirm.cdc", OPEN_READ), "opening the sound firmware");
+    print("it is %s\n", fs_size(file) != 0 ? "there" : "empty");
+    fs_close_file(file);
+}

@@ -2,6 +2,7 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
+#include "core/services/dsp/firmware_file.h"
 #include "core/services/fs/archive_rules.h"
 #include "core/services/fs/guest_path.h"
 #include "core/services/fs/host_archive.h"
@@ -63,7 +64,7 @@ FsOutcome<> open_host_archive_root(const FsService& service, const ArchiveRules&
     if (base::is_folder(folder)) return {};
     if (rules.id == ArchiveId::shared_extra_data && path_word(path, 1) == coin_archive)
         return create_coin_archive(folder);
-    if (rules.made_by_opening) std::ignore = base::create_folders(folder);
+    if (rules.made_by_opening && base::create_folders(folder)) provide_firmware_file(folder);
     if (rules.made_by_opening || is_taken_for_granted(service, rules.id, folder)) return {};
     return rules.not_made;
 }
