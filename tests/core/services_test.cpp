@@ -275,10 +275,12 @@ TEST_CASE("a title comes back from the home menu and the console's own programs,
 
 TEST_CASE("a font dump in the data folder is used when it is one, and mapped once") {
     const TempFolder data;
-    BareConsole console({.data_dir = data.path});
     REQUIRE(base::write_file(data / "shared_font.bin", Bytes(0x200)));
-    CHECK(console.request("APT:U", {0x00440000}) == Words{0x00440040, 0xFFFFFFFF});
+    BareConsole without_dump({.data_dir = data.path});
+    const u32 stand_in = without_dump.request("APT:U", {0x00440000}).at(2);
+    CHECK(base::text_of(without_dump.read_bytes(stand_in + 0x80, 4)) == "CFNU");
 
+    BareConsole console({.data_dir = data.path});
     auto dump = build_cfnt_image(0x12340000, build_bitmap_font());
     dump[0] = 1;
     REQUIRE(base::write_file(data / "shared_font.bin", dump));

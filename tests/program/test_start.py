@@ -70,7 +70,7 @@ class CommandLine(MorvekCase):
     def test_help_and_errors_touch_no_file(self):
         usage = self.morvek("--help", "--scale", "x").stdout
         self.assertEqual(hashlib.sha256(usage.encode()).hexdigest(),
-                         "f74320e51b6b22861649711bb791662bb340c3d0f121a81a12be9ce0f5642895")
+                         "ffcd26b7977c7bb798b5dd026f161b348feefe3105e8e859a3512d1b20f9bd62")
         wrong = self.morvek("--scale", "x", "-h", code=2)
         self.assertEqual((wrong.stdout, wrong.stderr), ("", "morvek: 'x' is not a scale\n"))
         no_game = self.morvek("--headless", 5, code=2)

@@ -40,8 +40,8 @@ options:
                                    %APPDATA%\morvek)
   -h, --help                       show this message
 
-The system font cannot be generated: put a dump at sysdata/shared_font.bin, in
-the working directory or where saves live, for titles that render text with it.
+Titles that render text with the system font get a stand-in. A dump replaces it
+at sysdata/shared_font.bin, in the working directory or where saves live.
 )usage";
 
 } // namespace frontend

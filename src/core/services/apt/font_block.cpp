@@ -20,10 +20,6 @@ constexpr u32 status_loaded = 2;
 
 std::optional<MappedFont> map_shared_font(System& system) {
     const auto dump = read_font_dump(system.config.data_dir);
-    if (dump && !holds_shared_font(*dump)) {
-        logger.warn("the shared font dump does not contain a CFNT structure, ignoring it");
-        return std::nullopt;
-    }
     if (!dump) logger.info("no shared font file found; using the generated stand-in");
 
     // The stand-in's pointers depend on its address, which is only known once its size is.

@@ -5,7 +5,7 @@
 
 namespace core {
 
-/// Nothing for a dump that holds no font, and when there is no room.
+/// Nothing when there is no room.
 std::optional<MappedFont> map_shared_font(System& system);
 
 } // namespace core

@@ -21,7 +21,7 @@ inline constexpr u32 font_start = 0x80;
 /// In the font.
 inline constexpr u32 font_size_field = 12;
 
-/// The user's, from the working or the data folder. It may hold anything.
+/// The user's, from the working or the data folder. A file that is no font block is passed over.
 std::optional<std::vector<u8>> read_font_dump(const std::optional<std::filesystem::path>& data_dir);
 
 /// The font of the dump, or else the stand-in, as a file: its pointers count from its own start.
