@@ -119,12 +119,9 @@ std::vector<u8> build_romfs_image(std::span<const RomFsImageEntry> entries) {
     std::vector<RomFsDirNode> dirs(1);
     std::vector<RomFsFileNode> files;
     std::vector<u8> data;
-    const size_t top = add_romfs_dir(dirs, 0, "");
     for (const RomFsImageEntry& entry : entries) {
-        auto components = base::split(entry.path, '/');
-        std::erase(components, "");
-        if (components.empty()) continue;
-        size_t parent = top;
+        const auto components = base::split(entry.path, '/');
+        size_t parent = 0;
         for (const std::string_view name : std::span(components).first(components.size() - 1))
             parent = find_or_add_dir(dirs, parent, name);
 

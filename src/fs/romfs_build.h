@@ -29,6 +29,7 @@ struct RomFsFileNode {
 };
 
 struct RomFsImageEntry {
+    /// Begins with a slash below a nameless directory in the root.
     std::string path;
     std::vector<u8> bytes;
 };
@@ -42,7 +43,6 @@ size_t add_romfs_dir(std::vector<RomFsDirNode>& dirs, size_t parent, std::string
 /// Everything before the file data; the records stand in the order of the lists.
 std::vector<u8> build_romfs_metadata(std::span<RomFsDirNode> dirs, std::span<RomFsFileNode> files);
 
-/// The files lie below a nameless directory in the root, as in the console's own archives.
 std::vector<u8> build_romfs_image(std::span<const RomFsImageEntry> entries);
 
 /// MORVEK_ROMFS_BUCKETS overrides it, with 1 to 2^24.

@@ -111,7 +111,7 @@ TEST_CASE_FIXTURE(ModdedGame, "files that systems leave in folders are no part o
 }
 
 TEST_CASE_FIXTURE(ModdedGame, "paths begin in a lone nameless directory, and an exact name wins") {
-    const RomFsImageEntry entries[] = {{"A.bin", {1}}, {"a.bin", {2}}, {"cut.bin", {3, 4}}};
+    const RomFsImageEntry entries[] = {{"/A.bin", {1}}, {"/a.bin", {2}}, {"/cut.bin", {3, 4}}};
     std::vector<u8> level3 = build_romfs_image(entries);
     game.romfs = *parse_romfs_level3(level3, 0);
     game.image = std::make_shared<RomImage>(level3);

@@ -55,10 +55,10 @@ TEST_CASE("the builder writes the very bytes that the kit writes") {
                                    "data/levels/\u9762\U0001F3AE.map"};
     for (int number = 0; number < 20; ++number) paths.push_back(fmt::format("many/{}.txt", number));
 
-    std::vector<RomFsImageEntry> entries{{"//", {1, 2, 3}}};
+    std::vector<RomFsImageEntry> entries;
     for (const std::string& path : paths) {
         const std::string& contents = files.at("/" + path);
-        entries.push_back({"//" + path, {contents.begin(), contents.end()}});
+        entries.push_back({"/" + path, {contents.begin(), contents.end()}});
     }
     CHECK(build_romfs_image(entries) == from_kit);
 }

@@ -35,7 +35,11 @@ class Files(MorvekCase):
         return found
 
     def system_archive(self, name: str) -> dict[str, bytes]:
-        return titlekit.read_level3((self.data / "user" / "sdmc" / name).read_bytes())
+        """The files below the nameless directory. They are in the root too."""
+        files = titlekit.read_level3((self.data / "user" / "sdmc" / name).read_bytes())
+        below = {path: contents for path, contents in files.items() if path.startswith("/")}
+        self.assertEqual(files, below | {path[1:]: contents for path, contents in below.items()})
+        return below
 
     def test_the_game_its_update_and_add_ons_read_as_packed_and_then_as_modded(self):
         game = titlekit.read_partition(GAME).romfs

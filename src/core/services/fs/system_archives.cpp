@@ -99,13 +99,21 @@ Bytes mii_resources(const std::optional<std::filesystem::path>& data_dir) {
     return Bytes(stand_in_size);
 }
 
+/// The console's files lie below a nameless directory, where some titles begin, and others in the root.
+Bytes build_archive(std::vector<fs::RomFsImageEntry> entries) {
+    const size_t count = entries.size();
+    for (size_t index = 0; index < count; ++index)
+        entries.push_back({"/" + entries[index].path, entries[index].bytes});
+    return fs::build_romfs_image(entries);
+}
+
 } // namespace
 
 Bytes bad_word_list_archive() {
     std::vector<fs::RomFsImageEntry> entries = {{"badwordlist_ver.txt", Bytes(8)}};
     for (u32 index = 0; index < language_count; ++index)
         entries.push_back({fmt::format("{}.txt", index), fs::romfs_name_utf16("\uFEFFqzxqzxqzxqzx\n")});
-    return fs::build_romfs_image(entries);
+    return build_archive(std::move(entries));
 }
 
 Bytes region_manifest_archive() {
@@ -116,7 +124,7 @@ Bytes region_manifest_archive() {
         entries.push_back({fmt::format("{}/{}_LZ.bin", country.region, country.number),
                            lz_container(country_details(country))});
     }
-    return fs::build_romfs_image(entries);
+    return build_archive(std::move(entries));
 }
 
 Bytes shared_font_archive(const std::optional<std::filesystem::path>& data_dir) {
@@ -130,8 +138,7 @@ Bytes shared_font_archive(const std::optional<std::filesystem::path>& data_dir) 
 }
 
 Bytes mii_data_archive(const std::optional<std::filesystem::path>& data_dir) {
-    const fs::RomFsImageEntry entries[] = {{std::string(mii_resource_name), mii_resources(data_dir)}};
-    return fs::build_romfs_image(entries);
+    return build_archive({{std::string(mii_resource_name), mii_resources(data_dir)}});
 }
 
 } // namespace core
