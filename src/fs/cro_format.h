@@ -86,20 +86,22 @@ constexpr u32 tag_offset(u32 tag) {
     return tag >> 4;
 }
 
-/// Any other value is unknown.
+/// The ARM ELF standard's own numbers. Any other value is unknown.
 enum class RelocationType : u8 {
     Nothing = 0,
     AbsoluteAddress = 2,
     RelativeAddress = 3,
-    ThumbBranch = 4,
-    ArmBranch = 5,
-    ModifyArmBranch = 6,
+    ThumbBranch = 10,
+    ArmBranch = 28,       ///< A call, which can change to Thumb code.
+    ModifyArmBranch = 29, ///< A jump, or a call under a condition: only its offset is written.
     AlignedRelativeAddress = 42,
 };
 
 constexpr RelocationType relocation_type(u8 byte) {
-    // 2 and 38 are the processor's own numbers for a 32-bit address; the console takes 10 for one too.
-    return byte == 10 || byte == 38 ? RelocationType::AbsoluteAddress : RelocationType{byte};
+    // The standard leaves these two to the platform. The other names are for what they are here.
+    if (byte == 38) return RelocationType::AbsoluteAddress;
+    if (byte == 41) return RelocationType::RelativeAddress;
+    return RelocationType{byte};
 }
 
 } // namespace cro

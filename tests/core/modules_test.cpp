@@ -181,7 +181,7 @@ TEST_CASE_FIXTURE(Loader, "modules are chained by their kind, and leave from any
 
 TEST_CASE_FIXTURE(Loader, "without auto link, a module is not found by name later and not told of a loss") {
     load(shapes, first, {.auto_link = false});
-    CHECK(resolved_imports(executable) == 1);
+    CHECK(resolved_imports(executable) == 2);
     load(tally, second, {.auto_link = false});
     CHECK(resolved_imports(first) == 2);
     CHECK(resolved_imports(second) == 3);
@@ -253,14 +253,55 @@ TEST_CASE_FIXTURE(Loader, "each type of relocation, in the data segment") {
 
     const LogCapture log(base::LogLevel::warn);
     for (const auto& [type, value] :
-         {std::pair{2u, symbol}, {10, symbol}, {38, symbol}, {3, symbol - data}, {0, 0}, {4, 0}, {28, 0}}) {
+         {std::pair{2u, symbol}, {38, symbol}, {3, symbol - data}, {41, symbol - data}, {0, 0}, {4, 0}}) {
         shapes.set(record + cro::relocation_type_at, type | code_segment << 8);
         load(shapes, first);
         CHECK(word(in_image) == value);
     }
     CHECK(word(data) == 0);
-    CHECK(log.messages() == std::vector<std::string>{"CRO relocation type ThumbBranch is not implemented",
-                                                     "CRO relocation type Unknown(28) is not implemented"});
+    CHECK(log.messages() == std::vector<std::string>{"CRO relocation type Unknown(4) is not implemented"});
+}
+
+TEST_CASE_FIXTURE(Loader, "a branch is written as the GNU linker does, and not at all when it is too far") {
+    constexpr u32 code_segment = 0, call = 28, jump = 29, thumb_call = 10, short_distance = 42;
+    const u32 record = shapes.entry(cro::internal_relocations);
+    const u32 code = shapes.word(shapes.entry(cro::segments, code_segment));
+    shapes.set(cro::internal_relocations.count_at(), 1);
+    shapes.set(record, code_segment);
+
+    const struct {
+        u32 type, before, distance, after;
+    } cases[] = {
+        {call, 0, 0x01FFFFFC, 0xEB7FFFFF},
+        {call, 0, 0xFE000000, 0xEB800000},
+        {call, 0, 0x01FFFFFF, 0xFB7FFFFF},
+        {jump, 0x1BFFFFFE, 4, 0x1B000001},
+        {jump, 0xEAFFFFFE, 0xFE000000, 0xEA800000},
+        {thumb_call, 0, 5, 0xF802F000},
+        {thumb_call, 0, 4, 0xE802F000},
+        {thumb_call, 0, 0xFFC00001, 0xF800F400},
+        {thumb_call, 0, 0x003FFFFC, 0xEFFEF3FF},
+        {short_distance, 0x80000000, 0x3FFFFFFE, 0xBFFFFFFE},
+        {short_distance, 0, 0xC0000000, 0x40000000},
+
+        {call, 0xEBFFFFFE, 0x02000000, 0xEBFFFFFE},
+        {jump, 0xEAFFFFFE, 0xFDFFFFFC, 0xEAFFFFFE},
+        {jump, 0xEAFFFFFE, 5, 0xEAFFFFFE}, // no jump leads to Thumb code
+        {thumb_call, 0xFFFEF7FF, 0x00400000, 0xFFFEF7FF},
+        {short_distance, 0x80000000, 0x40000000, 0x80000000},
+    };
+    for (const auto& each : cases) {
+        CAPTURE(each.type);
+        CAPTURE(each.distance);
+        shapes.set(code, each.before);
+        shapes.set(record + cro::relocation_type_at, each.type | code_segment << 8);
+        shapes.set(record + cro::addend_at, each.distance);
+        buffer = buffers;
+        const LogCapture log(base::LogLevel::warn);
+        load(shapes, first);
+        CHECK(word(first + code) == each.after);
+        CHECK(log.count("cannot lead to") == (each.before == each.after));
+    }
 }
 
 TEST_CASE_FIXTURE(Loader, "a batch without an end stops after 4097 records") {

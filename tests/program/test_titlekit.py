@@ -10,9 +10,12 @@ from pathlib import Path
 
 import titlekit
 from titlekit import cro
+from titlekit.branches import link_arm_branch, link_thumb_call
 
 TITLES = Path(os.environ["BUILD_DIR"]) / "titles"
 PROGRAM_ID = 0x000400000FACE100
+
+R_ARM_REL32, R_ARM_THM_CALL, R_ARM_CALL, R_ARM_JUMP24, R_ARM_TARGET2, R_ARM_PREL31 = 3, 10, 28, 29, 41, 42
 
 # Every kind of reference that a module can hold, within itself and to others.
 MODULE = """
@@ -46,9 +49,26 @@ thumb_helper:
     bl arm_helper
     bl thumb_entry
 
+    bl by_name
+    .balign 4
+    bl by_name
+    bl thumb_name
+
+    .section .text.leaving, "ax"
+    .arm
+    bl by_name
+    bl thumb_name
+    blne by_name
+    b by_tag
+    .word by_name(TARGET1), by_name(TARGET2)
+
     .section .rodata
 table:
     .word entry, thumb_entry, table - 4
+    .reloc ., R_ARM_PREL31, by_name
+    .word 0x80000000
+    .reloc ., R_ARM_PREL31, entry
+    .word 0
     .data
 counter:
     .word 7, arm_helper, table - ., by_name
@@ -57,16 +77,22 @@ zeroed:
     .space 64
 """
 
-LEAVING_BRANCHES = """
+OTHER_MODULE = """
+    .global thumb_name
+    .section .other, "ax"
+    .thumb_func
+thumb_name:
+    .short 0
+"""
+
+JUMP_TO_THUMB = """
     .syntax unified
     .arch armv6k
-    bl outside
-    b outside
     b in_thumb
     .thumb
     .thumb_func
 in_thumb:
-    bl outside
+    bx lr
 """
 
 
@@ -82,10 +108,10 @@ class GnuTools(unittest.TestCase):
         self.tool("objcopy", "-O", "binary", "-j", name, elf, "section.bin")
         return (self.folder / "section.bin").read_bytes()
 
-    def assemble(self, source) -> bytes:
-        (self.folder / "module.s").write_text(source)
-        self.tool("as", "module.s", "-o", "module.o")
-        return (self.folder / "module.o").read_bytes()
+    def assemble(self, source, name="module") -> bytes:
+        (self.folder / f"{name}.s").write_text(source)
+        self.tool("as", f"{name}.s", "-o", f"{name}.o")
+        return (self.folder / f"{name}.o").read_bytes()
 
 
 class Containers(GnuTools):
@@ -126,6 +152,21 @@ class Containers(GnuTools):
         self.assertRaises(titlekit.KitError, titlekit.blz_compress, noise)
 
 
+def apply_fixup(segment: bytearray, fixup: cro.Fixup, symbol: int, base: int) -> None:
+    offset = fixup.target >> 4
+    if fixup.kind == R_ARM_THM_CALL:
+        return link_thumb_call(segment, offset, symbol - base)
+    if fixup.kind in (R_ARM_CALL, R_ARM_JUMP24):
+        return link_arm_branch(segment, offset, symbol - base, is_call=fixup.kind == R_ARM_CALL)
+    (word,) = struct.unpack_from("<I", segment, offset)
+    value = symbol + fixup.addend
+    if fixup.kind in (R_ARM_REL32, R_ARM_TARGET2, R_ARM_PREL31):
+        value -= base + offset
+    if fixup.kind == R_ARM_PREL31:
+        value = value & 0x7FFFFFFF | word
+    struct.pack_into("<I", segment, offset, value & 0xFFFFFFFF)
+
+
 def load(image: bytes, addresses: list[int], imports: dict) -> list[bytearray]:
     """A module's segments as a loader leaves them at these addresses."""
     module = titlekit.read_module(image)
@@ -133,9 +174,7 @@ def load(image: bytes, addresses: list[int], imports: dict) -> list[bytearray]:
     fixups = [(fixup, addresses[segment]) for fixup, segment in module.links.internal]
     fixups += [(fixup, imports[wanted]) for wanted, batch in module.links.imports.items() for fixup in batch]
     for fixup, symbol in fixups:
-        segment, offset = fixup.target & 0xF, fixup.target >> 4
-        origin = addresses[segment] + offset if fixup.kind == cro.RELATIVE else 0
-        struct.pack_into("<I", segments[segment], offset, symbol + fixup.addend - origin & 0xFFFFFFFF)
+        apply_fixup(segments[fixup.target & 0xF], fixup, symbol, addresses[fixup.target & 0xF])
     return segments
 
 
@@ -144,11 +183,13 @@ class Modules(GnuTools):
         imports = {"by_index": titlekit.ByIndex("other", 2), "by_tag": titlekit.ByTag("other", 0x41)}
         image = titlekit.make_cro(self.assemble(MODULE), name="one", imports=imports, indexed_exports=["table"])
         outside = {"by_name": 0x500100, "by_index": 0x500200, "by_tag": 0x500300}
-        places = {".text": 0x210000, ".rodata": 0x220000, ".data": 0x8001000, ".bss": 0x8004000}
+        self.assemble(OTHER_MODULE, "other")
+        places = {".text": 0x210000, ".rodata": 0x220000, ".data": 0x8001000, ".bss": 0x8004000, ".other": 0x500400}
         starts = [f"--section-start={name}={address:x}" for name, address in places.items()]
         symbols = [f"--defsym={name}={address}" for name, address in outside.items()]
-        self.tool("ld", "module.o", "-e", "entry", "--use-blx", "--no-fix-arm1176", *starts, *symbols, "-o", "linked")
+        self.tool("ld", "module.o", "other.o", "-e", "entry", "--use-blx", "--no-fix-arm1176", *starts, *symbols, "-o", "linked")
 
+        outside["thumb_name"] = places[".other"] | 1
         resolved = {imports.get(name, titlekit.ByName(name)): address for name, address in outside.items()}
         for name, segment in zip((".text", ".rodata", ".data"), load(image, list(places.values()), resolved)):
             self.assertEqual(segment.hex(" ", -4), self.section("linked", name).hex(" ", -4), name)
@@ -157,12 +198,11 @@ class Modules(GnuTools):
         self.assertEqual(links.named_exports, {"entry": 0x000, "thumb_entry": 0x390, "counter": 0x002})
         self.assertEqual(links.indexed_exports, [0x001])
 
-    def test_branches_that_leave_the_module_or_the_state_go_through_veneers(self):
-        image = titlekit.make_cro(self.assemble(LEAVING_BRANCHES), name="two")
-        code = load(image, [0x210000], {titlekit.ByName("outside"): 0x500101})[cro.CODE]
-        bl, b, blx_from_thumb, ldr_pc = 0xEB000000, 0xEA000000, 0xE800F000, 0xE51FF004
-        expected = (bl | 2, b | 1, b | 2, blx_from_thumb, ldr_pc, 0x500101, ldr_pc, 0x21000D)
-        self.assertEqual(struct.unpack("<8I", code), expected)
+    def test_a_jump_that_changes_the_state_goes_through_a_veneer(self):
+        image = titlekit.make_cro(self.assemble(JUMP_TO_THUMB), name="two")
+        code = load(image, [0x210000], {})[cro.CODE]
+        b, nop_and_bx_lr, ldr_pc = 0xEA000000, 0x46C04770, 0xE51FF004
+        self.assertEqual(struct.unpack("<4I", code), (b, nop_and_bx_lr, ldr_pc, 0x210005))
 
     def test_the_static_module_holds_the_executables_addresses(self):
         elf = TITLES / "packaged" / "game.elf"

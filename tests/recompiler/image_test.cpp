@@ -72,7 +72,22 @@ TEST_CASE("the executable and its module get their seeds") {
     std::vector<u32> words;
     for (const u32 address : *plugin.relocated_words) words.push_back(plugin.word(address));
     std::sort(words.begin(), words.end());
-    CHECK(words == std::vector<u32>{0, 0, targets[0]});
+    CHECK(words == std::vector<u32>{0, targets[0]});
+    REQUIRE(plugin.linked_branches.size() == 1);
+    CHECK(plugin.word(plugin.linked_branches[0]) == 0xEBFFFFFE);
+}
+
+TEST_CASE("a call within a module gets its target, and one that leaves it none") {
+    Bytes plugin = plugin_file();
+    const u32 inner = base::load<u32>(&plugin[0x128]), outer = base::load<u32>(&plugin[0xF8]);
+    constexpr u32 first_word = 0, second_word = 4 << 4, call = 28, thumb_call = 10, distance = 0x80;
+    base::store(&plugin[0x12C], 1u);
+    base::store(&plugin[inner], std::array<u32, 3>{first_word, call, distance});
+    base::store(&plugin[outer], std::array<u32, 3>{second_word, thumb_call, 0});
+
+    const GuestModule module = load(variety("cxi"), with_plugin(plugin))->at(1).module;
+    CHECK(module.word(module.code_base) == 0xEB000020);
+    CHECK(module.linked_branches == std::vector{module.code_base + 4});
 }
 
 TEST_CASE("an image that cannot be recompiled is refused with its reason") {

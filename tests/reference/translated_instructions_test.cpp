@@ -117,9 +117,18 @@ struct SampleModule {
         const u32 suffix =
             below(random, 2) ? 0xF800 | below(random, 0x800) : 0xE800 | below(random, 0x400) * 2;
         if (thumb) sample.word |= (sample.is_pair() ? suffix : 0xE7FE) << 16;
-        put(image, offset, sample.word, 4);
+        const bool is_linked = below(random, 4) == 0 && (!thumb || sample.is_pair());
+        put(image, offset, is_linked ? unlinked(sample) : sample.word, 4);
+        if (is_linked) image.linked_branches.push_back(offset);
         samples.push_back(sample);
         return offset;
+    }
+
+    /// A branch as a module's file has it, whatever has come in its place since.
+    static u32 unlinked(const Sample& sample) {
+        const bool keeps_opcode = bits(sample.word, 25, 3) == 0b101 && sample.word >> 28 != 0xF;
+        if (sample.thumb) return 0xFFFEF7FF;
+        return keeps_opcode ? sample.word | 0xFFFFFF : 0xEBFFFFFE;
     }
 
     std::vector<GeneratedFile> sources() const {

@@ -56,7 +56,7 @@ TEST_CASE_FIXTURE(Choosing, "a library that is named wins over the installed one
     CHECK_FALSE(booted_generation());
     CHECK(log.has("no recompiled code for 000400000FACE000, interpreting, tolvane build makes it"));
     put_library(installed, 8, newest);
-    CHECK(booted_generation() == 7);
+    CHECK(booted_generation() == contract::recomp_generation);
     CHECK(log.has(fmt::format("running recompiled code from {}, 2 entry points, 1 modules",
                               base::path_to_text(installed))));
     CHECK_FALSE(log.has("an older tolvane"));
@@ -65,7 +65,7 @@ TEST_CASE_FIXTURE(Choosing, "a library that is named wins over the installed one
     CHECK(booted_generation() == 3);
     CHECK(log.has("an older tolvane made "));
     config.recompiled_path = folder / "mine";
-    CHECK(booted_generation() == 7);
+    CHECK(booted_generation() == contract::recomp_generation);
     put_library(folder / "mine" / installed.filename(), 7, 2);
     CHECK(booted_generation() == 2);
 
@@ -109,7 +109,7 @@ TEST_CASE_FIXTURE(Choosing, "code that is linked in serves its own title only, a
     put_library(installed, 8, 3);
     contract::LinkedTitle linked{.program_id = packaged_program_id, .abi = 8, .generation = 2};
     config.linked_title = &linked;
-    CHECK(booted_generation() == 7);
+    CHECK(booted_generation() == contract::recomp_generation);
     CHECK(log.has("running the recompiled code linked in, 0 entry points, 0 modules"));
 
     add_update();
@@ -149,7 +149,7 @@ TEST_CASE_FIXTURE(Choosing, "a library that was replaced under its own name is s
 
     put_library(installed, 8, newest);
     CHECK(hot_swap_library(*system, installed));
-    CHECK(generation_of(*system) == 7);
+    CHECK(generation_of(*system) == contract::recomp_generation);
     CHECK(system->recompiled.hints->written == 1);
 
     system->modules.loaded.push_back({.name = "plugin", .base = 0x00200000});

@@ -9,7 +9,7 @@ def build(title):
     titles = title.folder.parent
     borrowed = [titles / "cube" / f"{name}.c" for name in ("cube", "geometry", "inlay")] + [titles / "modules" / "loader.c"]
     elf = title.link(title.compile([*sorted(title.folder.glob("*.c")), *borrowed]), "-Wl,--undefined=not_loaded")
-    (churn,) = title.compile([title.folder / "churn" / "churn.c"], "-mlong-calls")
+    (churn,) = title.compile([title.folder / "churn" / "churn.c"])
     romfs = {
         "static.crs": titlekit.make_crs(
             elf.read_bytes(), exports=["mix"], imports={"imported_churn": "churn"}, unresolved_handler="not_loaded"

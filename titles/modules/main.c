@@ -13,6 +13,7 @@ Variables shapes_variables, tally_variables;
 u32 (*volatile imported_tally_shapes)(u32);
 u32 (*volatile imported_tally_corners)(void);
 u32 (*volatile imported_shape_area)(u32, u32);
+u32 (*volatile imported_shape_mark)(u32);
 
 /// Stands in for every import that is not there.
 u32 not_loaded(void) {
@@ -39,7 +40,8 @@ static void use_shapes_at(const RomFs* romfs, u32 address, const char* linked) {
     must(load_module(romfs, "cro/shapes.cro", address, &shapes_variables), "loading shapes");
     print("shapes is in the page at %08X\n", (u32)imported_shape_area & ~0xFFFu);
     compare_with_linker(romfs, linked);
-    print("a square of 12: %u, corners: %u\n", imported_shape_area(1, 12), imported_tally_corners());
+    print("a square of 12: %u, corners: %u, mark: %u\n", imported_shape_area(1, 12), imported_tally_corners(),
+          imported_shape_mark(2));
     print("tally: %08X\n", imported_tally_shapes(rounds));
 
     unload_module(address);

@@ -5,12 +5,13 @@ import subprocess
 
 import titlekit
 
-ADDRESSES = {"STATIC_AT": 0x600000, "TALLY_AT": 0x700000, "SHAPES_FIRST_AT": 0x710000, "SHAPES_AGAIN_AT": 0x7A3000,
-             "DOORS_AT": 0x7B0000}
+# A Thumb call reaches 4 MiB.
+ADDRESSES = {"STATIC_AT": 0x200000, "TALLY_AT": 0x300000, "SHAPES_FIRST_AT": 0x310000, "SHAPES_AGAIN_AT": 0x3A3000,
+             "DOORS_AT": 0x3B0000}
 BSS_IN_VARIABLES = 0x100
 
-# Calls through a word and one section a segment: the kit and the linker then lay a module out alike.
-MODULE_FLAGS = ("-mlong-calls", "-fno-function-sections", "-fno-data-sections")
+# One section a segment: the kit and the linker then lay a module out alike.
+MODULE_FLAGS = ("-fno-function-sections", "-fno-data-sections")
 
 
 def make_modules(objects, executable: bytes) -> dict[str, bytes]:
@@ -21,7 +22,7 @@ def make_modules(objects, executable: bytes) -> dict[str, bytes]:
         "shape_count": titlekit.ByTag("shapes", places["shape_count"]),
     }
     return {
-        "shapes": titlekit.make_cro(shapes, name="shapes", exports=["shape_area"], indexed_exports=["shape_corners"]),
+        "shapes": titlekit.make_cro(shapes, name="shapes", exports=["shape_area", "shape_mark"], indexed_exports=["shape_corners"]),
         "tally": titlekit.make_cro(tally, name="tally", imports=imports, unresolved_handler="tally_missing"),
         "doors": titlekit.make_cro(
             objects["doors"].read_bytes(), name="doors", exports=[], executable=executable,
@@ -43,7 +44,7 @@ def linked_segments(executable, objects, modules, bases: dict[str, int]) -> byte
     linked = objects["shapes"].with_name("linked")
     script = [f'.{name}.{part} {at:#x} : {{ "{objects[name]}"(.{part}) }}' for (name, part), at in addresses.items()]
     linked.with_suffix(".ld").write_text("SECTIONS {\n" + "\n".join(script) + "\n}")
-    subprocess.run(["arm-none-eabi-ld", "-N", "--no-warn-rwx-segments", "-e", "mix", "-T", linked.with_suffix(".ld"),
+    subprocess.run(["arm-none-eabi-ld", "-N", "--no-warn-rwx-segments", "--use-blx", "--no-fix-arm1176", "-e", "mix", "-T", linked.with_suffix(".ld"),
                     "--just-symbols", executable, "-o", linked], check=True)
 
     # The variables of "tally" live on while "shapes" is away.
@@ -61,7 +62,7 @@ def build(title):
     objects = dict(zip(("shapes", "tally", "doors"), title.compile(sources, *MODULE_FLAGS)))
     modules = make_modules(objects, elf.read_bytes())
 
-    imports = {f"imported_{name}": name for name in ("tally_shapes", "tally_corners", "shape_area")}
+    imports = {f"imported_{name}": name for name in ("tally_shapes", "tally_corners", "shape_area", "shape_mark")}
     romfs = {f"cro/{name}.cro": image for name, image in modules.items()}
     romfs["static.crs"] = titlekit.make_crs(
         elf.read_bytes(), exports=["mix", "nnroAeabiAtexit_"], imports=imports, unresolved_handler="not_loaded"

@@ -9,6 +9,7 @@ u32 mix(u32 sum, u32 value);
 // "shapes"; "tally" takes them by name, by index and by place.
 u32 shape_area(u32 shape, u32 size);
 u32 shape_corners(u32 shape);
+u32 shape_mark(u32 shape);
 extern const u32 shape_count;
 
 // "tally".

@@ -9,7 +9,7 @@ from dataclasses import dataclass, field
 from .binary import PAGE, align, cut, get, padded, put, require, text_at
 
 CODE, RODATA, DATA, BSS = range(4)  # the kinds of segment; the kit also uses them as indices
-ABSOLUTE, RELATIVE = 2, 3  # the kinds of fixup
+ABSOLUTE = 2  # a kind of fixup
 NO_TAG = 0xFFFFFFFF
 
 _HEADER_SIZE = 0x138
@@ -52,7 +52,7 @@ Import = ByName | ByIndex | ByTag
 
 @dataclass(frozen=True)
 class Fixup:
-    """A word that the loader writes: an address plus `addend`, if RELATIVE less the word's own."""
+    """A word that the loader writes. `kind` is the ARM ELF standard's number of the relocation."""
 
     target: int
     kind: int

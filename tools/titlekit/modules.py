@@ -5,13 +5,13 @@ from collections.abc import Mapping, Sequence
 
 from . import cro
 from .binary import get, put, require
-from .branches import link_arm_branch, link_thumb_call
+from .branches import arm_addend, link_arm_branch, link_thumb_call, signed, thumb_addend
 from .cro import ByName, Fixup, Import, Links
 from .elf import RELOCATABLE, UNDEFINED, Elf, Relocation, Section, Symbol
 from .program import program_from_elf
 
-_R_NONE, _R_PC24, _R_ABS32, _R_REL32, _R_THM_CALL = 0, 1, 2, 3, 10
-_R_CALL, _R_JUMP24, _R_TARGET1, _R_V4BX = 28, 29, 38, 40
+_R_NONE, _R_ABS32, _R_REL32, _R_THM_CALL, _R_CALL, _R_JUMP24 = 0, 2, 3, 10, 28, 29
+_R_TARGET1, _R_V4BX, _R_TARGET2, _R_PREL31 = 38, 40, 41, 42
 _JUMP_TO_NEXT_WORD = 0xE51FF004  # ldr pc, [pc, #-4]
 
 
@@ -103,9 +103,9 @@ def _segment_of(section: Section) -> int:
 
 
 class _Linker:
-    """Lays sections into segments in the object's order and settles every branch.
+    """Lays sections into segments in the object's order and settles the branches within the code.
 
-    The loader only writes whole words, so a branch out of the module goes through a veneer.
+    A jump cannot change between ARM and Thumb code, so one that has to goes through a veneer.
     """
 
     def __init__(self, elf: Elf, name: str, imports: Mapping[str, Import]):
@@ -131,12 +131,12 @@ class _Linker:
             return
         segment, start = self.places[relocation.section]
         contents, at = self.segments[segment], start + relocation.offset
-        if kind in (_R_ABS32, _R_REL32, _R_TARGET1):
+        is_branch = kind in (_R_CALL, _R_JUMP24, _R_THM_CALL) and segment == cro.CODE
+        is_word = kind in (_R_ABS32, _R_REL32, _R_TARGET1, _R_TARGET2, _R_PREL31)
+        require(is_branch or is_word, f"a module cannot hold a relocation of type {kind} (for '{symbol.name}')")
+        if is_word or symbol.section == UNDEFINED:
             self._add_fixup(segment, at, kind, symbol)
-            return
-        is_branch = kind in (_R_CALL, _R_JUMP24, _R_PC24, _R_THM_CALL) and segment == cro.CODE
-        require(is_branch, f"a module cannot hold a relocation of type {kind} (for '{symbol.name}')")
-        if kind == _R_THM_CALL:
+        elif kind == _R_THM_CALL:
             link_thumb_call(contents, at, self._branch_target(symbol, from_thumb=True, can_switch=True))
         else:
             target = self._branch_target(symbol, from_thumb=False, can_switch=kind == _R_CALL)
@@ -153,24 +153,33 @@ class _Linker:
         return segment, start + symbol.value
 
     def _add_fixup(self, segment: int, at: int, kind: int, symbol: Symbol) -> None:
-        target, addend = cro.tag(segment, at), get(self.segments[segment], at, "I")
-        put(self.segments[segment], at, "I", 0)
+        target, addend = cro.tag(segment, at), _take_addend(self.segments[segment], at, kind)
         if symbol.section == UNDEFINED:
             wanted = self.imports.get(symbol.name, ByName(symbol.name))
-            self.links.imports.setdefault(wanted, []).append(Fixup(target, kind, addend))
+            self.links.imports.setdefault(wanted, []).append(Fixup(target, kind, addend & 0xFFFFFFFF))
         else:
             source, offset = self._place_of(symbol)
             self.links.internal.append((Fixup(target, kind, offset + addend & 0xFFFFFFFF), source))
 
     def _branch_target(self, symbol: Symbol, *, from_thumb: bool, can_switch: bool) -> int:
         """The offset in the code, with bit 0 set for Thumb."""
-        if symbol.section != UNDEFINED:
-            segment, offset = self._place_of(symbol)
-            if not symbol.is_function:
-                offset |= from_thumb  # a plain label is in the caller's state
-            if segment == cro.CODE and (can_switch or offset & 1 == from_thumb):
-                return offset
+        segment, offset = self._place_of(symbol)
+        if not symbol.is_function:
+            offset |= from_thumb  # a plain label is in the caller's state
+        if segment == cro.CODE and (can_switch or offset & 1 == from_thumb):
+            return offset
         if symbol not in self.veneers:
             self.veneers[symbol] = self._append(cro.CODE, struct.pack("<II", _JUMP_TO_NEXT_WORD, 0), 4)
             self._add_fixup(cro.CODE, self.veneers[symbol] + 4, cro.ABSOLUTE, symbol)
         return self.veneers[symbol]
+
+
+def _take_addend(contents: bytearray, at: int, kind: int) -> int:
+    """What the assembler left there; only the rest of the word, which the loader keeps, stays."""
+    if kind == _R_THM_CALL:
+        return thumb_addend(contents, at)
+    if kind in (_R_CALL, _R_JUMP24):
+        return arm_addend(contents, at)
+    word = get(contents, at, "I")
+    put(contents, at, "I", word & 0x80000000 if kind == _R_PREL31 else 0)
+    return signed(word, 31) if kind == _R_PREL31 else word

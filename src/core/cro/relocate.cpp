@@ -1,6 +1,9 @@
 #include "core/cro/relocate.h"
 
+#include <algorithm>
+
 #include "core/cro/log.h"
+#include "fs/cro_relocation.h"
 #include "memory/memory.h"
 
 namespace core {
@@ -12,14 +15,11 @@ using fs::cro::RelocationType;
 constexpr u32 record_size = fs::cro::import_patches.entry_size;
 constexpr u32 max_batch_length = 4097;
 
-std::string type_name(RelocationType type) {
-    switch (type) {
-    case RelocationType::ThumbBranch: return "ThumbBranch";
-    case RelocationType::ArmBranch: return "ArmBranch";
-    case RelocationType::ModifyArmBranch: return "ModifyArmBranch";
-    case RelocationType::AlignedRelativeAddress: return "AlignedRelativeAddress";
-    default: return fmt::format("Unknown({})", static_cast<u32>(type));
-    }
+bool is_known(RelocationType type) {
+    using enum RelocationType;
+    constexpr RelocationType known[] = {Nothing,   AbsoluteAddress, RelativeAddress,       ThumbBranch,
+                                        ArmBranch, ModifyArmBranch, AlignedRelativeAddress};
+    return std::ranges::count(known, type) != 0;
 }
 
 /// Nothing when the record's word lies in no segment.
@@ -56,15 +56,17 @@ void apply_record(const CroImage& image, u32 record, u32 symbol) {
 } // namespace
 
 void apply_relocation(memory::Memory& memory, const CroRelocation& relocation, u32 symbol) {
-    u32 value = symbol + relocation.addend;
-    switch (relocation.type) {
-    case RelocationType::Nothing: return;
-    case RelocationType::AbsoluteAddress: break;
-    case RelocationType::RelativeAddress: value -= relocation.target_address; break;
-    default: cro_log.warn("CRO relocation type {} is not implemented", type_name(relocation.type)); return;
-    }
-    if (!memory.invalidate_word(relocation.write_address, value))
-        cro_log.warn("CRO relocation targets unmapped 0x{:08X}", relocation.write_address);
+    const auto& [type, addend, write_address, target_address] = relocation;
+    if (type == RelocationType::Nothing) return;
+    if (!is_known(type))
+        return cro_log.warn("CRO relocation type Unknown({}) is not implemented", static_cast<u32>(type));
+
+    const u32 old_word = memory.is_mapped(write_address) ? bus_read32(memory, write_address) : 0;
+    const auto word = fs::cro::relocated_word(type, old_word, symbol + addend, target_address);
+    if (!word)
+        cro_log.warn("CRO relocation at 0x{:08X} cannot lead to 0x{:08X}", write_address, symbol);
+    else if (!memory.invalidate_word(write_address, *word))
+        cro_log.warn("CRO relocation targets unmapped 0x{:08X}", write_address);
 }
 
 void apply_internal_relocations(CroImage& image) {

@@ -34,6 +34,23 @@ bool leads_into_caller(const Instruction& in, u32 target_register) {
     return is_case_from_link(in.previous) && bits(in.previous, 12, 4) == target_register;
 }
 
+/// The console has written the target into the guest's code. What else stands there now is interpreted: the
+/// whole word counts as the console's, so the function does not go stale with it.
+Flow emit_linked_call(const Instruction& in, u32 link) {
+    const std::string_view state = in.thumb ? "thumb" : "arm";
+    in.line("{{ uint32_t word = mem_read32(ctx, {});", in.ahead(0));
+    in.line("if (LIKELY(recomp_is_{}_call(word))) {{", state);
+    in.line("uint32_t v = recomp_{}_target(word, {}); ctx->r[14] = {}; ctx->thumb = v & 1; "
+            "ctx->r[15] = v & ~1u;",
+            state, in.ahead(0), address_text_thumb(in.context.in_module, link));
+    write_call_returning(in, "recomp_call", link);
+    in.line("}} else {{");
+    in.line("INTERPRET({}, word{});", in.ahead(0), in.thumb ? " & 0xFFFF" : "");
+    if (in.thumb) in.line("INTERPRET({}, word >> 16);", in.ahead(2));
+    in.line("}} }}");
+    return Flow::continues;
+}
+
 void write_loads(std::string& out, std::span<const std::string> places) {
     write_indented(out, "{{ const uint8_t *span = mem_read_span(ctx, p, {}u);", places.size() * 4);
     write_indented(out, "if (LIKELY(span)) {{");
@@ -97,6 +114,7 @@ Flow emit_interpret(const Instruction& in) {
 }
 
 Flow emit_call(const Instruction& in, u32 link, u32 target, bool target_thumb) {
+    if (in.linked) return emit_linked_call(in, link);
     EmitContext& context = in.context;
     in.line("ctx->r[14] = {}; ctx->r[15] = {};", address_text_thumb(context.in_module, link),
             address_text(context.in_module, target));
@@ -122,7 +140,9 @@ Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link) {
 
 Flow emit_jump(const Instruction& in, u32 target) {
     EmitContext& context = in.context;
-    if (std::binary_search(context.entries.begin(), context.entries.end(), target))
+    if (in.linked)
+        in.leave("JUMP_TO(recomp_arm_target(mem_read32(ctx, {0}), {0}));", in.ahead(0));
+    else if (std::binary_search(context.entries.begin(), context.entries.end(), target))
         in.leave("goto L_{:08X};", target);
     else if (const auto callee = find_callee(context, target | u32{in.thumb}))
         in.leave("ctx->r[15] = {}; TAIL_CALL({});", address_text(context.in_module, target), *callee);

@@ -50,7 +50,8 @@ struct Instruction {
     u32 address = 0;
     u32 opcode = 0; // an ARM word, or a Thumb instruction's first halfword
     bool thumb = false;
-    u32 previous = 0; // the ARM word before it
+    bool linked = false; // the guest's own word tells where the branch leads
+    u32 previous = 0;    // the ARM word before it
 
     u32 field(u32 low, u32 count) const { return bits(opcode, low, count); }
     bool flag(u32 bit) const { return field(bit, 1) != 0; }

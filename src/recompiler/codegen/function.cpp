@@ -82,12 +82,19 @@ Emitted write_thumb_instruction(std::string& out, const GuestModule& image, Emit
     const u16 first = halfword_or_zero(image, address), second = halfword_or_zero(image, address + 2);
     write_indented(out, "/* {:08X} {:04X} */", address, first);
     emit_span_declarations(out, context.span_plan, address);
-    return {emit_thumb({out, context, address, first, true}, second), thumb_length(image, address)};
+    return {emit_thumb({out, context, address, first, true, image.is_linked_branch(address)}, second),
+            thumb_length(image, address)};
 }
 
 Emitted write_arm_instruction(std::string& out, const GuestModule& image, EmitContext& context, u32 address) {
     const auto word_or_zero = [&](u32 place) { return image.contains(place, 4) ? image.word(place) : 0; };
-    const Instruction in{out, context, address, word_or_zero(address), false, word_or_zero(address - 4)};
+    const Instruction in{out,
+                         context,
+                         address,
+                         word_or_zero(address),
+                         false,
+                         image.is_linked_branch(address),
+                         word_or_zero(address - 4)};
     in.line("/* {:08X} {:08X} */", address, in.opcode);
     emit_span_declarations(out, context.span_plan, address);
 

@@ -20,12 +20,23 @@ u32 instruction_size(const GuestModule& image, u32 address, bool thumb) {
     return classify_thumb(image.halfword(address), true, image.halfword(address + 2), address).length;
 }
 
+/// How many of an instruction's first bytes the console writes when it links modules. Only a call may get
+/// another opcode too.
+u32 linked_size(const GuestModule& image, u32 address, bool thumb) {
+    if (!image.is_linked_branch(address)) return 0;
+    const bool is_jump_or_conditional = !thumb && image.word(address) >> 24 != 0xEB;
+    return is_jump_or_conditional ? 3 : 4;
+}
+
 /// The function's instruction bytes, in as few stretches as they allow.
 std::vector<Range> ranges_of(const GuestModule& image, const DiscoveredFunction& function) {
     std::vector<Range> ranges;
     for (const u32 address : function.instructions) {
-        if (ranges.empty() || ranges.back().end != address) ranges.push_back({address, address});
-        ranges.back().end += instruction_size(image, address, function.thumb);
+        const u32 start = address + linked_size(image, address, function.thumb);
+        const u32 end = address + instruction_size(image, address, function.thumb);
+        if (start >= end) continue;
+        if (ranges.empty() || ranges.back().end != start) ranges.push_back({start, start});
+        ranges.back().end = end;
     }
     return ranges;
 }

@@ -253,13 +253,17 @@ TraceResult trace_function(State& state, Start start, KnownCode known_code) {
 }
 
 ControlClass classify_at(const GuestModule& module, Start at) {
+    ControlClass control{.kind = ControlKind::Undefined};
     const bool has_word = module.contains(at.address, 4);
-    if (!at.thumb && has_word) return classify_arm(module.word(at.address), at.address);
+    if (!at.thumb && has_word) control = classify_arm(module.word(at.address), at.address);
     if (at.thumb && module.contains(at.address, 2)) {
         const u16 second = has_word ? module.halfword(at.address + 2) : 0;
-        return classify_thumb(module.halfword(at.address), has_word, second, at.address);
+        control = classify_thumb(module.halfword(at.address), has_word, second, at.address);
     }
-    return {.kind = ControlKind::Undefined};
+    // As little is known of where it leads as of a register.
+    if (control.kind == ControlKind::Branch && module.is_linked_branch(at.address))
+        control.kind = ControlKind::BranchRegister;
+    return control;
 }
 
 } // namespace recompiler::discovery

@@ -2,7 +2,6 @@
 
 #include "base/bytes.h"
 #include "base/text.h"
-#include "fs/cro_format.h"
 
 namespace recompiler {
 namespace {
@@ -11,7 +10,7 @@ using base::load;
 
 CroRelocation relocation_at(const u8* entry) {
     return {.target = load<u32>(entry),
-            .type = entry[fs::cro::relocation_type_at],
+            .type = fs::cro::relocation_type(entry[fs::cro::relocation_type_at]),
             .segment = entry[fs::cro::source_segment_at],
             .addend = load<u32>(entry + fs::cro::addend_at)};
 }
@@ -76,10 +75,6 @@ bool has_magic(std::span<const u8> file) {
 
 } // namespace
 
-bool CroRelocation::is_absolute() const {
-    return fs::cro::relocation_type(type) == fs::cro::RelocationType::AbsoluteAddress;
-}
-
 std::optional<u32> CroModule::resolve(CroLocation location) const {
     const u32 index = fs::cro::tag_segment(location);
     const u32 offset = fs::cro::tag_offset(location);
@@ -107,6 +102,7 @@ std::optional<CroModule> parse_cro(std::span<const u8> file) {
     module.exports.insert(module.exports.end(), indexed.begin(), indexed.end());
     module.internal_relocations = reader.cro_table(fs::cro::internal_relocations, relocation_at);
     module.external_relocations = reader.cro_table(fs::cro::import_patches, relocation_at);
+    module.executable_relocations = reader.cro_table(fs::cro::static_patches, relocation_at);
     module.anonymous_imports =
         reader.cro_table(fs::cro::import_modules, [&](const u8* entry) { return reader.imports_at(entry); });
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/types.h"
+#include "fs/cro_format.h"
 
 namespace recompiler {
 
@@ -26,13 +27,10 @@ using CroLocation = u32;
 
 struct CroRelocation {
     CroLocation target = 0;
-    u8 type = 0;
+    fs::cro::RelocationType type = fs::cro::RelocationType::Nothing;
     /// The segment that the value points into.
     u8 segment = 0;
     u32 addend = 0;
-
-    /// Whether it writes a whole address into the target word.
-    bool is_absolute() const;
 };
 
 /// What a module takes from another by location, without an export's name.
@@ -48,6 +46,8 @@ struct CroModule {
     std::vector<CroLocation> exports;
     std::vector<CroRelocation> internal_relocations;
     std::vector<CroRelocation> external_relocations;
+    /// Of places in the executable.
+    std::vector<CroRelocation> executable_relocations;
     std::vector<CroImports> anonymous_imports;
 
     /// Nothing for a location outside its segment.

@@ -3,6 +3,7 @@
 // discovery and code generation.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <optional>
 #include <string>
@@ -41,6 +42,8 @@ struct GuestModule {
     ModuleKind kind = ModuleKind::executable;
     /// CRO only, ascending: the code words that relocations turn into absolute addresses.
     std::optional<std::vector<u32>> relocated_words;
+    /// Ascending: the calls and jumps whose targets the console writes when it links modules.
+    std::vector<u32> linked_branches;
     std::vector<u8> code;
     u32 code_base = 0;
     std::vector<Seed> seeds;
@@ -50,6 +53,10 @@ struct GuestModule {
     /// Whether all `size` bytes at `address` are code bytes.
     bool contains(u32 address, u32 size = 1) const {
         return address >= code_base && u64{address - code_base} + size <= code.size();
+    }
+
+    bool is_linked_branch(u32 address) const {
+        return std::binary_search(linked_branches.begin(), linked_branches.end(), address);
     }
 
     /// These two read bytes that the caller knows to be inside.

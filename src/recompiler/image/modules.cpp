@@ -4,11 +4,14 @@
 #include <map>
 
 #include "base/bytes.h"
+#include "fs/cro_relocation.h"
 #include "recompiler/image/cro.h"
 #include "recompiler/image/module_files.h"
 
 namespace recompiler {
 namespace {
+
+using fs::cro::RelocationType;
 
 constexpr u64 segment_page_size = 0x1000;
 
@@ -56,6 +59,30 @@ void note_constant_pointers(GuestModule& module, std::span<const u8> constants, 
     }
 }
 
+/// The branch that the relocation leads elsewhere, by its word in the file. The console writes a call anew,
+/// so the file may have anything there.
+std::optional<u32> branch_without_target(RelocationType type, u32 word) {
+    const bool is_branch = word >> 28 != 0xF && bits(word, 25, 3) == 0b101;
+    switch (type) {
+    case RelocationType::ThumbBranch: return 0xFFFEF7FF;
+    case RelocationType::ArmBranch: return 0xEBFFFFFE;
+    case RelocationType::ModifyArmBranch: return is_branch ? std::optional(word) : std::nullopt;
+    default: return std::nullopt;
+    }
+}
+
+/// `places` has the segments that the relocations write to.
+void link_branches(GuestModule& module, const CroModule& places, std::span<const CroRelocation> relocations) {
+    for (const CroRelocation& relocation : relocations) {
+        const std::optional<u32> address = places.resolve(relocation.target);
+        if (!address || !module.contains(*address, 4)) continue;
+        if (const auto branch = branch_without_target(relocation.type, module.word(*address))) {
+            base::store(&module.code[*address - module.code_base], *branch);
+            module.linked_branches.push_back(*address);
+        }
+    }
+}
+
 struct CodeSegments {
     std::span<const u8> text;
     std::span<const u8> rodata;
@@ -75,12 +102,18 @@ CodeSegments split_segments(const ExHeaderInfo& exheader, std::span<const u8> co
 
 GuestModule build_executable_module(const ExHeaderInfo& exheader, std::span<const u8> code,
                                     const std::optional<ModuleFile>& static_crs,
-                                    const ImportsByModule& imports) {
+                                    std::span<const ModuleFile> files, const ImportsByModule& imports) {
     const CodeSegments segments = split_segments(exheader, code);
     GuestModule module{.code = {segments.text.begin(), segments.text.end()},
                        .code_base = exheader.text.address};
     module.seeds.push_back({module.code_base, StartKind::EntryPoint});
-    if (static_crs) seed_exports_and_imports(module, static_crs->tables, imports);
+    if (static_crs) {
+        const CroModule& tables = static_crs->tables;
+        seed_exports_and_imports(module, tables, imports);
+        link_branches(module, tables, tables.external_relocations);
+        for (const ModuleFile& file : files)
+            link_branches(module, tables, file.tables.executable_relocations);
+    }
     seed_pointers(module, segments.rodata);
     seed_pointers(module, segments.data);
     note_constant_pointers(module, segments.rodata, exheader.rodata.address);
@@ -91,7 +124,8 @@ GuestModule build_executable_module(const ExHeaderInfo& exheader, std::span<cons
 std::optional<u32> relocated_word(const GuestModule& module, const CroModule& tables,
                                   const CroRelocation& relocation) {
     const std::optional<u32> address = tables.resolve(relocation.target);
-    return relocation.is_absolute() && address && module.contains(*address, 4) ? address : std::nullopt;
+    const bool is_absolute = relocation.type == RelocationType::AbsoluteAddress;
+    return is_absolute && address && module.contains(*address, 4) ? address : std::nullopt;
 }
 
 std::vector<u32> relocated_words(const GuestModule& module, const CroModule& tables) {
@@ -105,6 +139,20 @@ std::vector<u32> relocated_words(const GuestModule& module, const CroModule& tab
     return words;
 }
 
+bool is_branch(RelocationType type) {
+    return type == RelocationType::ThumbBranch || type == RelocationType::ArmBranch ||
+           type == RelocationType::ModifyArmBranch;
+}
+
+/// One within the module is the same wherever that lies.
+void complete_branch(GuestModule& module, const CroModule& tables, const CroRelocation& relocation,
+                     u32 target) {
+    const std::optional<u32> place = tables.resolve(relocation.target);
+    if (!place || !module.contains(*place, 4)) return;
+    const auto word = fs::cro::relocated_word(relocation.type, module.word(*place), target, *place);
+    if (word) base::store(&module.code[*place - module.code_base], *word);
+}
+
 /// Writes pointers to the module's own code and constants as if it were loaded at 0, so that discovery can
 /// follow them.
 void relocate_code_pointers(GuestModule& module, const CroModule& tables) {
@@ -114,6 +162,10 @@ void relocate_code_pointers(GuestModule& module, const CroModule& tables) {
         if (!segment.is_code() && !segment.is_constants()) continue;
 
         const u32 value = segment.offset + relocation.addend;
+        if (is_branch(relocation.type)) {
+            complete_branch(module, tables, relocation, value);
+            continue;
+        }
         if (segment.is_code()) {
             module.seeds.push_back({value, StartKind::RelocationTarget});
             const std::optional<u32> slot = tables.resolve(relocation.target);
@@ -138,6 +190,7 @@ std::optional<GuestModule> build_cro_module(const ModuleFile& file, const Import
         .kind = ModuleKind::cro, .code = {code->begin(), code->end()}, .code_base = segment->offset};
     seed_exports_and_imports(module, tables, imports);
     module.relocated_words = relocated_words(module, tables);
+    link_branches(module, tables, tables.external_relocations);
     relocate_code_pointers(module, tables);
     return module;
 }
@@ -159,10 +212,12 @@ base::Result<GuestImage> load_modules(const TitleImage& title, const Replacement
 
     GuestImage image;
     image.push_back(
-        {std::string(executable_name), build_executable_module(exheader, code, static_crs, imports)});
+        {std::string(executable_name), build_executable_module(exheader, code, static_crs, files, imports)});
     for (const ModuleFile& file : files)
         if (std::optional<GuestModule> module = build_cro_module(file, imports))
             image.push_back({file.tables.name, std::move(*module)});
+    for (auto& [name, module] : image)
+        std::sort(module.linked_branches.begin(), module.linked_branches.end());
     return image;
 }
 

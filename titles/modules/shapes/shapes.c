@@ -22,6 +22,16 @@ static u32 calls;
 
 const u32 shape_count = COUNT_OF(corners);
 
+/// Such distances stand in the tables of exceptions, some beside a flag.
+__asm__(".pushsection .rodata\n"
+        ".balign 4\n"
+        ".reloc ., R_ARM_PREL31, mix\n"
+        ".word 0x80000000\n"
+        ".reloc ., R_ARM_PREL31, shape_mark\n"
+        ".word 0\n"
+        ".word mix(TARGET2)\n"
+        ".popsection");
+
 u32 shape_area(u32 shape, u32 size) {
     if (++calls % 100 == 0) tally_note();
     return shape < COUNT_OF(areas) ? areas[shape](size) : last_area(size);
@@ -29,4 +39,9 @@ u32 shape_area(u32 shape, u32 size) {
 
 u32 shape_corners(u32 shape) {
     return imported(1, 2) == mix(1, 2) ? corners[shape] : 0;
+}
+
+/// Jumps out of the module instead of calling.
+u32 shape_mark(u32 shape) {
+    return mix(shape, 1);
 }

@@ -143,6 +143,27 @@ static inline uint32_t recomp_call(Context* ctx) {
         goto dispatch;                                                                                       \
     } while (0)
 
+/* Where a branch leads that the console has linked, by the guest's own word at its address. Bit 0 is set for
+ * Thumb code. */
+static ALWAYS_INLINE uint32_t recomp_arm_target(uint32_t word, uint32_t address) {
+    uint32_t target = address + 8 + (uint32_t)((int32_t)(word << 8) >> 6);
+    return word >> 28 == 15 ? (target + (word >> 23 & 2)) | 1 : target;
+}
+
+static ALWAYS_INLINE uint32_t recomp_thumb_target(uint32_t word, uint32_t address) {
+    uint32_t target = address + 4 + (uint32_t)((int32_t)(word << 21) >> 9) + (word >> 15 & 0xFFE);
+    return word >> 28 & 1 ? target | 1 : target & ~3u;
+}
+
+/* Whether it is still BL or BLX. */
+static ALWAYS_INLINE int recomp_is_arm_call(uint32_t word) {
+    return (word >> 24 & 15) == 11 || word >> 25 == 0x7D;
+}
+
+static ALWAYS_INLINE int recomp_is_thumb_call(uint32_t word) {
+    return (word & 0xE800F800) == 0xE800F000;
+}
+
 /* Charges count instructions. A charge that does not fit is not taken: the host resumes at address
  * with the budget as it was. */
 #define BUDGET(address, count)                                                                               \
