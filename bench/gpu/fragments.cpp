@@ -14,7 +14,7 @@ namespace {
 using enum CombinerOperation;
 
 constexpr u32 width = 240, height = 400;
-constexpr u32 bilinear_repeat = 0x2206, trilinear = 1 << 24;
+constexpr u32 nearest_repeat = 0x2200, bilinear_repeat = 0x2206, trilinear = 1 << 24;
 
 void set_noise_texture(RasterScene& scene, u32 unit, u32 parameters = bilinear_repeat) {
     const u32 texels = parameters & trilinear ? 256 * 256 + 128 * 128 + 64 * 64 + 32 * 32 : 256 * 256;
@@ -25,6 +25,11 @@ void textured(RasterScene& scene) {
     set_noise_texture(scene, 0);
     scene.set_stage(0, modulate, 0x03);
     scene.registers[reg::depth_color_mask] = 0x1F01 | static_cast<u32>(CompareFunction::less_or_equal) << 4;
+}
+
+void single_texels(RasterScene& scene) {
+    textured(scene);
+    set_noise_texture(scene, 0, nearest_repeat);
 }
 
 void two_stages(RasterScene& scene) {
@@ -123,12 +128,14 @@ void bench_fragments() {
                "4 lanes", "8 lanes", "16 lanes", base::WorkPool::shared().workers() + 1);
     measure("vertex colours", [](RasterScene&) {});
     measure("1 stage, texture, depth", textured);
+    measure("the same, not filtered", single_texels);
     measure("2 stages, 2 textures", two_stages);
     measure("6 stages, 2 textures", six_stages);
     measure("blended", blended);
     measure("trilinear", mipmapped);
     measure("lit", lit);
     measure("1 stage, 8-pixel triangles", textured, 4);
+    measure("16-pixel sprites", single_texels, 16);
     measure("lit, 12-pixel triangles", lit, 5);
     measure_frame();
 }

@@ -108,16 +108,26 @@ void textures(Canvas& canvas) {
     }
 }
 
-/// Pictures that touch half-way between two pixels. Their first row must not show at the end of the last.
+/// Pictures that touch half-way between two pixels, in each of the eight ways to lie. None of them may show
+/// its border, nor its first texels where the last ones end.
 void scrolled_pictures(Canvas& canvas) {
     std::vector<u32> texels(16 * 16, pack_color(0, 0, 255, 255));
-    std::fill_n(texels.begin(), 16, ~0u);
-    canvas.set_texture(0, 16, 16, texels, 0x2200);
+    for (u32 k = 0; k < 16; ++k) texels[k] = texels[16 * k] = ~0u;
+    constexpr u32 repeat = 0x2200, border = 0x1100;
     canvas.set_stage(0, replace, 3);
-    for (const u32 upright : {0, 1}) {
-        canvas.registers[reg::framebuffer_size] = upright << 24 | (canvas.height - 1) << 12 | canvas.width;
-        for (f32 y = -1 - 1.0f / Canvas::rows; y < 1; y += 0.5f)
-            draw(canvas, flat_quad(upright - 1.0f, y, upright, y + 0.5f));
+    for (u32 way = 0; way < 8; ++way) {
+        canvas.set_texture(0, 16, 16, texels, way % 2 == 0 ? repeat : border);
+        canvas.registers[reg::framebuffer_size] = way % 2 << 24 | (canvas.height - 1) << 12 | canvas.width;
+        const f32 x = way / 4.0f - 1 - 1.0f / Canvas::columns;
+        for (f32 y = -1 - 1.0f / Canvas::rows; y < 1; y += 0.5f) {
+            Vertices picture = flat_quad(x, y, x + 0.25f, y + 0.5f);
+            for (ShadedVertex& corner : picture) {
+                auto& [u, v] = corner.uv[0];
+                if (bit(way, 1)) u = 1 - u;
+                if (bit(way, 2)) std::swap(u, v);
+            }
+            draw(canvas, picture);
+        }
     }
 }
 
@@ -406,7 +416,7 @@ TEST_CASE("scenes come out as in software, at every resolution") {
     check_scenes(1, "WAIT_FOR_SHADERS");
     check_scenes(2, "WAIT_FOR_SHADERS",
                  "triangles edges_on_pixel_centres drawn_textures tall_target shaken_picture");
-    check_scenes(3, "WAIT_FOR_SHADERS", "triangles textures geometry_shader tall_target");
+    check_scenes(3, "WAIT_FOR_SHADERS", "triangles textures geometry_shader tall_target scrolled_pictures");
 }
 
 TEST_CASE("scenes come out as in software, under every switch") {

@@ -1,6 +1,8 @@
 // Values worked out by hand, for what the plain rasterizer and the real one could get wrong together.
 #include <doctest/doctest.h>
 
+#include <cmath>
+
 #include "gpu/command/lut_ports.h"
 #include "gpu/formats/float_formats.h"
 #include "support/raster_scene.h"
@@ -9,7 +11,7 @@ using namespace gpu;
 
 namespace {
 
-constexpr u32 white = 0xFFFFFFFF;
+constexpr u32 white = 0xFFFFFFFF, clamp_to_border = 0x1100;
 
 struct SmallScene : RasterScene {
     SmallScene() : RasterScene(16, 16) {}
@@ -156,16 +158,59 @@ TEST_CASE_FIXTURE(SmallScene, "every byte survives a texture, a combiner and a b
     CHECK(pixels() == texels);
 }
 
-TEST_CASE_FIXTURE(SmallScene, "a picture that ends on pixel centres does not begin again there") {
-    constexpr u32 repeat = 0x2200, blue = 0xFFFF0000;
-    std::vector<u32> texels(64, blue);
-    std::fill_n(texels.begin(), 8, white);
-    set_texture(0, 8, 8, texels, repeat);
+TEST_CASE_FIXTURE(SmallScene, "a picture whose texels end on pixel centres is whole, however it lies") {
+    std::vector<u32> texels(64);
+    for (u32 k = 0; k < 64; ++k) texels[k] = pack_color(k % 8, 7 - k / 8, 0, 255);
+    set_texture(0, 8, 8, texels, clamp_to_border);
+    registers[reg::texture_unit[0]] = white;
     set_stage(0, CombinerOperation::replace, 3);
-    const f32 bottom = 4.5f / 8 - 1;
-    draw(flat_quad(-1, bottom, 1, bottom + 1));
-    for (u32 y = 4; y < 11; ++y) CHECK(pixel(8, y) == blue);
-    CHECK(pixel(8, 11) == white);
+    for (u32 way = 0; way < 8; ++way) {
+        const auto turned = [way](auto across, auto up, auto last) {
+            if (bit(way, 0)) across = last - across;
+            if (bit(way, 1)) up = last - up;
+            return bit(way, 2) ? std::array{up, across} : std::array{across, up};
+        };
+        std::vector<ShadedVertex> quad = flat_quad(-7.0f / 16, -7.0f / 16, 9.0f / 16, 9.0f / 16);
+        for (ShadedVertex& corner : quad) corner.uv[0] = turned(corner.uv[0][0], corner.uv[0][1], 1.0f);
+        draw(quad);
+        INFO("way ", way);
+        for (u32 k = 0; k < 64; ++k) {
+            const auto [column, row] = turned(k % 8, k / 8, 7u);
+            CHECK(pixel(4 + k % 8, 4 + k / 8) == pack_color(column, row, 0, 255));
+        }
+    }
+}
+
+TEST_CASE("a picture shows nothing of its border, at any angle and in perspective") {
+    RasterScene scene(128, 128);
+    scene.set_texture(0, 8, 8, std::vector<u32>(64, 0xFFFF0000), clamp_to_border);
+    scene.registers[reg::texture_unit[0]] = white;
+    scene.set_stage(0, CombinerOperation::replace, 3);
+    const auto has_border = [&](std::vector<ShadedVertex> quad, auto place) {
+        for (ShadedVertex& corner : quad) {
+            corner.position = place(corner.position[0], corner.position[1]);
+            corner.uv[0] = {1 - corner.uv[0][0], 1 - corner.uv[0][1]};
+        }
+        std::ranges::fill(scene.vram().first(4 * 128 * 128), 0);
+        CHECK(scene.draw(quad).pixels_written > 2000);
+        return std::ranges::count(scene.pixels(), white) != 0;
+    };
+    for (int degrees = 0; degrees < 360; degrees += 5) {
+        INFO(degrees, " degrees");
+        const f32 x = std::cos(degrees * 0.0174533f), y = std::sin(degrees * 0.0174533f);
+        CHECK(!has_border(flat_quad(-0.5f, -0.5f, 0.5f, 0.5f), [=](f32 a, f32 b) {
+            return Vec4{a * x - b * y, a * y + b * x, -0.5f, 1};
+        }));
+    }
+    // Its corners lie on whole pixels, so each pixel along its edges has its centre on them.
+    CHECK(!has_border(flat_quad(-0.5f, -0.5f, 0.5f, 0.5f), [](f32 a, f32 b) {
+        return Vec4{a - b, a + b, -0.5f, 1};
+    }));
+    for (const f32 w : {1.7f, 3.0f}) {
+        CHECK(!has_border(flat_quad(-63.0f / 128, -63.0f / 128, 65.0f / 128, 65.0f / 128), [=](f32 a, f32 b) {
+            return b < 0 ? Vec4{a, b, -0.5f, 1} : Vec4{a * w / 2, b * w, -0.5f * w, w};
+        }));
+    }
 }
 
 TEST_CASE_FIXTURE(SmallScene, "the combiner buffer lags a stage behind its updates") {

@@ -28,6 +28,12 @@ struct TextureUnitState {
     WrapMode wrap_s{}, wrap_t{};
 };
 
+/// Whether a sample can be a single texel, where the texture is enlarged or where it is reduced.
+inline bool takes_single_texels(const TextureUnitState& unit) {
+    return unit.magnification == TextureFilter::nearest ||
+           (unit.levels > 1 && unit.minification == TextureFilter::nearest);
+}
+
 using TextureUnits = std::array<TextureUnitState, texture_unit_count>;
 
 /// A colour buffer that the hardware renderer holds.

@@ -20,7 +20,8 @@ struct PixelStore {
 struct FragmentNeeds {
     bool color = false; ///< false when only depth and stencil are drawn
     bool primary = false;
-    std::array<bool, 4> texture{}; ///< the last is the procedural one
+    std::array<bool, 4> texture{};                  ///< the last is the procedural one
+    std::array<bool, texture_unit_count> nearest{}; ///< the texture, if not filtered everywhere
     bool lighting = false;
 };
 

@@ -33,6 +33,8 @@ FragmentNeeds fragment_needs(const FragmentState& state, const CombinerProgram& 
     if (needs.lighting && state.lighting->bump != BumpMode::none)
         needs.texture[state.lighting->bump_unit] = true;
     if (needs.lighting && state.lighting->shadows) needs.texture[state.lighting->shadow_unit] = true;
+    for (u32 unit = 0; unit < texture_unit_count; ++unit)
+        needs.nearest[unit] = needs.texture[unit] && takes_single_texels(state.textures[unit]);
     return needs;
 }
 

@@ -50,8 +50,8 @@ public:
 
     bool is_mipmapped() const { return levels > 1; }
 
-    /// `slopes` are du/dx, dv/dx, du/dy and dv/dy.
-    gpu::Vec4 sample(f32 u, f32 v, const gpu::Vec4& slopes) const;
+    /// The nearest texel is the one at `nearest`. `slopes` are du/dx, dv/dx, du/dy and dv/dy.
+    gpu::Vec4 sample(std::array<f32, 2> uv, std::array<f32, 2> nearest, const gpu::Vec4& slopes) const;
 
 private:
     gpu::Vec4 fetch(u32 level, i32 x, i32 y) const;

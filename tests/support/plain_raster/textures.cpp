@@ -124,7 +124,7 @@ Vec4 Texture::sample_level(u32 level, f32 u, f32 v, bool linear) const {
                fy);
 }
 
-Vec4 Texture::sample(f32 u, f32 v, const Vec4& slopes) const {
+Vec4 Texture::sample(std::array<f32, 2> uv, std::array<f32, 2> nearest, const Vec4& slopes) const {
     f32 lambda = 0;
     if (is_mipmapped()) {
         const auto squared = [&](f32 du, f32 dv) {
@@ -137,6 +137,7 @@ Vec4 Texture::sample(f32 u, f32 v, const Vec4& slopes) const {
     }
     const u32 level = static_cast<u32>(lambda);
     const bool linear = bit(parameters, lambda > 0 ? 2 : 1);
+    const auto [u, v] = linear ? uv : nearest;
     Vec4 color;
     if (lambda > 0 && bit(parameters, 24))
         color = mix(sample_level(level, u, v, linear),

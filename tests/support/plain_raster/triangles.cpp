@@ -74,11 +74,34 @@ struct Fragment {
         return [=](const WindowVertex& v) { return v.uv[set][axis]; };
     }
 
+    /// Not at the pixel's centre but 1/64 pixel to the right and above, or far less where texels are slanted.
+    f32 beside_centre(auto value, auto divisor) const {
+        const std::array<WindowVertex, 3>& v = triangle.v;
+        const f32 pixel = 16 * triangle.inverse_area;
+        const auto slope = [&](auto of, const std::array<i64, 3>& c) {
+            return (c[2] - c[0]) * (of(v[1]) - of(v[0])) + (c[0] - c[1]) * (of(v[2]) - of(v[0]));
+        };
+        const f32 right = -slope(value, triangle.y), up = slope(value, triangle.x);
+        const f32 divisor_right = -slope(divisor, triangle.y), divisor_up = slope(divisor, triangle.x);
+        const auto is_small = [](f32 a, f32 b) { return std::abs(a) * 256 <= std::abs(b); };
+        const bool is_upright = (is_small(right, up) && is_small(divisor_right, divisor_up)) ||
+                                (is_small(up, right) && is_small(divisor_up, divisor_right));
+        const auto step = [&](f32 a, f32 b) {
+            return is_upright ? (a + b) * (pixel / 64) : a * (pixel / 4096);
+        };
+        const bool is_flat = divisor(v[1]) == divisor(v[0]) && divisor(v[2]) == divisor(v[0]);
+        const f32 w = is_flat ? 1 / divisor(v[0]) : 1, first = value(v[0]);
+        const f32 sum = (first + step(right, up)) * w +
+                        (weights[1] * ((value(v[1]) - first) * w) + weights[2] * ((value(v[2]) - first) * w));
+        return is_flat ? sum : sum / (triangle.blend(weights, divisor) + step(divisor_right, divisor_up));
+    }
+
     Vec4 sample(const Texture& texture, u32 set, bool projective) const {
         const auto q = [&](const WindowVertex& v) { return projective ? v.uv0_w : v.inv_w; };
-        f32 uv[2];
+        std::array<f32, 2> uv, nearest;
         Vec4 slopes{};
         for (u32 axis = 0; axis < 2; ++axis) {
+            nearest[axis] = beside_centre(coordinate(set, axis), q);
             uv[axis] = interpolate(coordinate(set, axis));
             if (projective) uv[axis] /= interpolate(q);
             for (u32 along = 0; along < 2 && texture.is_mipmapped(); ++along) {
@@ -89,7 +112,7 @@ struct Fragment {
                     triangle.blend(weights, q);
             }
         }
-        return texture.sample(uv[0], uv[1], slopes);
+        return texture.sample(uv, nearest, slopes);
     }
 
     Vec4 shade(const Textures& textures) const {

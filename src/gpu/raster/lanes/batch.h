@@ -17,7 +17,8 @@ constexpr u32 batch_capacity = 128;
 using Plane = std::array<Floats, batch_capacity / lane_count + 1>;
 
 struct TextureCoordinates {
-    Plane u, v;
+    Plane u, v;                 ///< at the pixel's centre, for filtering
+    Plane nearest_u, nearest_v; ///< of the nearest texel; only for units that may show it as it is
     Plane footprint; ///< the square of a pixel's size in texels; only for units with several levels
 };
 

@@ -103,7 +103,7 @@ private:
                                            edges[2].values(x, y)};
         const auto inside = [&](u32 k) { return values[k] >= (triangle.edges[k].owns_ties ? 0.0f : 1.0f); };
         const Mask covered = in_box & inside(0) & inside(1) & inside(2);
-        if (any(covered)) queue.add_group(triangle, pixel, values, covered);
+        if (any(covered)) queue.add_group(pixel, values, covered);
     }
 
     const RasterJob& job;
@@ -129,6 +129,7 @@ inline RasterStats rasterize_triangles(const RasterJob& job, std::span<const u64
             const PixelRectangle box = bounding_pixels(vertices, limit);
             TriangleSetup triangle;
             if (is_empty(box) || !set_up_triangle(vertices, triangle)) continue;
+            queue.start_triangle(triangle);
             if (triangle.is_far)
                 walk_triangle<FarEdge>(job, triangle, box, queue);
             else

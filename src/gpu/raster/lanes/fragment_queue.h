@@ -31,12 +31,21 @@ public:
         batch.colors.fill(Words{});
     }
 
+    /// The groups that follow are its own.
+    void start_triangle(const TriangleSetup& setup) {
+        triangle = &setup;
+        const FragmentState& state = job.state;
+        if (job.needs.nearest[0]) nearest[0].start_triangle(setup, 0, state.unit0_projective);
+        if (job.needs.nearest[1]) nearest[1].start_triangle(setup, 1, false);
+        if (job.needs.nearest[2])
+            nearest[2].start_triangle(setup, state.unit2_uses_coordinate1 ? 1 : 2, false);
+    }
+
     /// `pixel` is the group's first, counted from the job's.
-    void add_group(const TriangleSetup& triangle, u32 pixel, const std::array<Floats, 3>& edge_values,
-                   Mask covered) {
+    void add_group(u32 pixel, const std::array<Floats, 3>& edge_values, Mask covered) {
         constexpr f32 smallest_inv_w = 1e-8f;
         const FragmentState& state = job.state;
-        const GroupSample sample(triangle, edge_values);
+        const GroupSample sample(*triangle, edge_values);
         covered &= ~(abs(sample.inv_w) < smallest_inv_w);
         const Floats depth = sample.depth(state.depth_map);
         const Floats steps = state.depth ? depth_steps(*state.depth, depth) : Floats{};
@@ -52,7 +61,7 @@ public:
         const LaneBits chosen = job.needs.color ? lane_bits(shaded) : 0;
         group_depths[group_count] = steps;
         groups[group_count++] = {pixel, batch.size, lane_bits(covered), chosen};
-        if (chosen != 0) BatchAppender(job, sample, chosen, batch).append(depth);
+        if (chosen != 0) BatchAppender(job, sample, nearest, chosen, batch).append(depth);
         if (group_count == max_groups || batch.size + lane_count > batch_capacity) flush();
     }
 
@@ -72,7 +81,7 @@ private:
 
     [[gnu::noinline]] void flush() {
         if (batch.size > 0) {
-            clear_spare_lanes(batch);
+            clear_spare_lanes(job.needs, batch);
             shade_batch(job, batch);
         }
         merge_groups();
@@ -102,6 +111,8 @@ private:
     const RasterJob& job;
     const ColorWriter writer;
     const bool skips_hidden;
+    const TriangleSetup* triangle = nullptr;
+    std::array<NearestTexels, texture_unit_count> nearest;
     RasterStats totals;
     u32 group_count = 0;
     std::array<QueuedGroup, max_groups> groups;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "gpu/raster/lanes/batch.h"
+#include "gpu/raster/lanes/nearest_texels.h"
 #include "gpu/raster/raster_job.h"
 #include "gpu/raster/triangle_setup.h"
 
@@ -64,8 +65,11 @@ struct GroupSample {
 /// Appends the chosen lanes of a group to a batch, one plane at a time.
 class BatchAppender {
 public:
-    BatchAppender(const RasterJob& job, const GroupSample& sample, LaneBits chosen, FragmentBatch& batch)
-        : job(job), sample(sample), packer(chosen), batch(batch), first_fragment(batch.size) {}
+    BatchAppender(const RasterJob& job, const GroupSample& sample,
+                  const std::array<NearestTexels, texture_unit_count>& nearest, LaneBits chosen,
+                  FragmentBatch& batch)
+        : job(job), sample(sample), nearest(nearest), packer(chosen), batch(batch),
+          first_fragment(batch.size) {}
 
     void append(Floats depth) {
         const FragmentState& state = job.state;
@@ -102,18 +106,23 @@ private:
 
     void append_texture_unit(u32 unit, u32 set, bool projective) {
         const TriangleSetup& triangle = sample.triangle;
+        const TextureUnitState& texture = job.state.textures[unit];
+        TextureCoordinates& to = batch.coordinates[unit];
         const auto divisor_of = [&](const WindowVertex& v) { return projective ? v.uv0_w : v.inv_w; };
+        const Floats divisor = projective ? sample.weights.blend(triangle, divisor_of) : sample.inv_w;
+        if (job.needs.nearest[unit]) {
+            put(to.nearest_u, nearest[unit].coordinate(0, sample.weights.of, divisor));
+            put(to.nearest_v, nearest[unit].coordinate(1, sample.weights.of, divisor));
+            if (texture.levels == 1) return;
+        }
+
         Floats u = sample.interpolate(coordinate(set, 0)), v = sample.interpolate(coordinate(set, 1));
-        Floats divisor = sample.inv_w;
         if (projective) {
-            divisor = sample.weights.blend(triangle, divisor_of);
             u /= divisor * sample.w;
             v /= divisor * sample.w;
         }
-        put(batch.coordinates[unit].u, u);
-        put(batch.coordinates[unit].v, v);
-
-        const TextureUnitState& texture = job.state.textures[unit];
+        put(to.u, u);
+        put(to.v, v);
         if (texture.levels == 1) return;
         // How far a step of one pixel moves in the texture, squared, from how it changes the weights.
         const auto texels_squared = [&](const Weights<f32>& step) {
@@ -124,9 +133,8 @@ private:
                          down = dv * static_cast<f32>(texture.height);
             return across * across + down * down;
         };
-        put(batch.coordinates[unit].footprint,
-            max(texels_squared(weight_steps(triangle, &Edge::dy, -1)),
-                max(texels_squared(weight_steps(triangle, &Edge::dx, 1)), 0)));
+        put(to.footprint, max(texels_squared(weight_steps(triangle, &Edge::dy, -1)),
+                              max(texels_squared(weight_steps(triangle, &Edge::dx, 1)), 0)));
     }
 
     void append_lighting_vectors() {
@@ -144,6 +152,7 @@ private:
 
     const RasterJob& job;
     const GroupSample& sample;
+    const std::array<NearestTexels, texture_unit_count>& nearest;
     LanePacker packer;
     FragmentBatch& batch;
     u32 first_fragment;
@@ -151,14 +160,14 @@ private:
 
 /// The lanes behind the last fragment are shaded too, and thrown away; they must not hold leftovers of the
 /// stack.
-inline void clear_spare_lanes(FragmentBatch& batch) {
+inline void clear_spare_lanes(const FragmentNeeds& needs, FragmentBatch& batch) {
     const auto clear = [&](Plane& plane) { store(place_of(plane, batch.size), Floats{}); };
     for (u32 k = 0; k < 4; ++k) {
         clear(batch.planes[source_plane(CombinerSource::primary, k)]);
-        clear(batch.coordinates[k].u);
-        clear(batch.coordinates[k].v);
-        clear(batch.coordinates[k].footprint);
         clear(batch.quaternion[k]);
+        if (!needs.texture[k]) continue;
+        TextureCoordinates& at = batch.coordinates[k];
+        for (Plane* plane : {&at.u, &at.v, &at.nearest_u, &at.nearest_v, &at.footprint}) clear(*plane);
     }
     for (Plane& plane : batch.view) clear(plane);
     clear(batch.depth);

@@ -44,7 +44,8 @@ inline TexelLine texel_line(WrapMode mode, u32 full_size, Ints coordinate, Ints 
 
 class Sampler {
 public:
-    explicit Sampler(const TextureUnitState& unit) : unit(unit), texels(unit.texels->data()) {
+    explicit Sampler(const TextureUnitState& unit)
+        : unit(unit), texels(unit.texels->data()), can_be_nearest(takes_single_texels(unit)) {
         for (u32 channel = 0; channel < 4; ++channel)
             border_color |= static_cast<u32>(unit.border[channel] * 255.0f) << 8 * channel;
         for (u32 level = 1; level < unit.levels; ++level)
@@ -52,28 +53,40 @@ public:
                 first_texels[level - 1] + (unit.width >> (level - 1)) * (unit.height >> (level - 1));
     }
 
-    Colors sample_only_level(Floats u, Floats v) const {
+    /// `k` counts the vectors of fragments.
+    Colors sample_only_level(const TextureCoordinates& at, u32 k) const {
         const MipLevel level{Ints{} + static_cast<i32>(unit.width), Ints{} + static_cast<i32>(unit.height),
                              Ints{}};
-        return sample_level(level, u, v, is_linear(unit.magnification));
+        if (can_be_nearest) return sample_level(level, at.nearest_u[k], at.nearest_v[k], Mask{});
+        return saturated(sample_level(level, at.u[k], at.v[k], ~Mask{}));
     }
 
-    Colors sample_mipmapped(Floats u, Floats v, Floats footprint) const {
+    Colors sample_mipmapped(const TextureCoordinates& at, u32 k) const {
         const Floats detail =
-            clamp(0.5f * log2(footprint) + unit.bias / 256.0f, unit.smallest_level, unit.max_level);
+            clamp(0.5f * log2(at.footprint[k]) + unit.bias / 256.0f, unit.smallest_level, unit.max_level);
         const Mask linear = detail > 0 ? is_linear(unit.minification) : is_linear(unit.magnification);
+        Floats u = at.u[k], v = at.v[k];
+        if (can_be_nearest) {
+            u = linear ? u : at.nearest_u[k];
+            v = linear ? v : at.nearest_v[k];
+        }
         if (unit.mip_filter == TextureFilter::nearest)
-            return sample_level(mip_level(ceil(detail + 0.5f) - 1.0f), u, v, linear);
+            return saturated(sample_level(mip_level(ceil(detail + 0.5f) - 1.0f), u, v, linear));
 
         const Floats finer = floor(detail);
         const Colors fine = sample_level(mip_level(finer), u, v, linear);
-        if (!any(detail != finer)) return fine;
+        if (!any(detail != finer)) return saturated(fine);
         const Colors coarse = sample_level(mip_level(min(finer + 1.0f, unit.max_level)), u, v, linear);
-        return mix_colors(fine, coarse, detail - finer);
+        return saturated(mix_colors(fine, coarse, detail - finer));
     }
 
 private:
     static Mask is_linear(TextureFilter filter) { return filter == TextureFilter::linear ? ~Mask{} : Mask{}; }
+
+    /// Single texels need no cut.
+    static Colors saturated(const Colors& colors) {
+        return {saturate(colors[0]), saturate(colors[1]), saturate(colors[2]), saturate(colors[3])};
+    }
 
     static Colors mix_colors(const Colors& from, const Colors& to, Floats amount) {
         return {mix(from[0], to[0], amount), mix(from[1], to[1], amount), mix(from[2], to[2], amount),
@@ -130,6 +143,7 @@ private:
 
     const TextureUnitState& unit;
     const u32* texels;
+    bool can_be_nearest;
     u32 border_color = 0;
     std::array<u32, 16> first_texels{};
 };
@@ -141,11 +155,9 @@ private:
     const Sampler sampler(state);
     const TextureCoordinates& at = batch.coordinates[unit];
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k) {
-        const Colors colors = state.levels == 1 ? sampler.sample_only_level(at.u[k], at.v[k])
-                                                : sampler.sample_mipmapped(at.u[k], at.v[k], at.footprint[k]);
-        batch.set_colors(
-            texture_plane(unit), k,
-            {saturate(colors[0]), saturate(colors[1]), saturate(colors[2]), saturate(colors[3])});
+        const Colors colors =
+            state.levels == 1 ? sampler.sample_only_level(at, k) : sampler.sample_mipmapped(at, k);
+        batch.set_colors(texture_plane(unit), k, colors);
     }
 }
 

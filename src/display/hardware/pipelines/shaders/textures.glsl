@@ -12,14 +12,27 @@ vec2 texture_coordinates(uint set) {
     return set == 0u ? in_texcoords01.xy : set == 1u ? in_texcoords01.zw : in_texcoord2;
 }
 
-// Divided by w, the coordinates are linear on the screen, so the differences between neighbouring pixels give
-// the slope at this very pixel.
-float level_of_detail(vec3 coordinates, vec2 size) {
+// How far a step of one pixel to the right, and one of one pixel up, leads in the texture. Divided by w, the
+// coordinates are linear on the screen, so the differences between neighbouring pixels give the slopes at this
+// very pixel.
+mat2 slopes_of(vec3 coordinates) {
     vec3 linear = coordinates * gl_FragCoord.w;
-    vec3 across = dFdx(linear), up = dFdy(linear);
-    vec2 uv = coordinates.xy / coordinates.z, to_texels = size / linear.z;
-    vec2 step_across = (across.xy - uv * across.z) * to_texels, step_up = (up.xy - uv * up.z) * to_texels;
-    return 0.5 * log2(max(max(dot(step_across, step_across), dot(step_up, step_up)), 1e-30));
+    vec3 right = dFdx(linear), up = dFdy(linear);
+    vec2 uv = coordinates.xy / coordinates.z;
+    return mat2(right.xy - uv * right.z, up.xy - uv * up.z) / linear.z;
+}
+
+float level_of_detail(mat2 slopes, vec2 size) {
+    vec2 right = slopes[0] * size, up = slopes[1] * size;
+    return 0.5 * log2(max(max(dot(right, right), dot(up, up)), 1e-30));
+}
+
+// Leads to the texel to the right, or else above, where one ends right on the pixel's centre. Why the step is
+// smaller where texels are slanted, gpu/raster/lanes/nearest_texels.h tells.
+vec2 step_off_ties(mat2 slopes) {
+    vec2 right = slopes[0], up = slopes[1], x = abs(right), y = abs(up);
+    bvec2 slanted = greaterThan(min(x, y) * 256.0, max(x, y));
+    return mix((right + up) / 64.0, right / 4096.0, slanted);
 }
 
 // How much of a sample comes from texels, and not from the border.
@@ -48,13 +61,14 @@ vec4 with_border(vec4 color, sampler2D image, TextureUnit unit, vec2 uv, vec2 si
 
 vec4 sample_unit(sampler2D image, TextureUnit unit, vec3 coordinates) {
     vec2 size = vec2(textureSize(image, 0));
-    float detail = level_of_detail(coordinates, size);
+    mat2 slopes = slopes_of(coordinates);
+    float detail = level_of_detail(slopes, size);
     float level = clamp(detail + unit.bias, float(bits(unit.levels, 0u, 8u)), float(unit.levels >> 8));
     bool linear = bit(unit.parameters, level > 0.0 ? 2u : 1u);
 
     vec2 uv = coordinates.xy / coordinates.z;
     // Rows are counted from v = 0, which is inside the last one; the sampler would count from the first.
-    if (!linear) uv.y = (floor(uv.y * size.y) + 0.5) / size.y;
+    if (!linear) uv = (floor((uv + step_off_ties(slopes)) * size) + 0.5) / size;
     uv.y = 1.0 - uv.y;
     return with_border(textureLod(image, uv, detail), image, unit, uv, size, level, linear);
 }

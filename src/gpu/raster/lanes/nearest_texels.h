@@ -1,0 +1,79 @@
+// Where the pixels of a triangle look for the nearest texel. When a texel ends right on a pixel's centre, the
+// pixel shows the texel to the right of it, or else the one above: the triangle's edges give away such a
+// pixel to the same side. So a picture that ends there shows none of the texels behind its end, nor its
+// border.
+#pragma once
+
+#include "gpu/fragment/texture_unit.h"
+#include "gpu/raster/lanes/vectors.h"
+#include "gpu/raster/triangle_setup.h"
+
+namespace gpu {
+
+namespace {
+
+/// The coordinates of one texture unit, at a point slightly to that side of each pixel's centre.
+class NearestTexels {
+public:
+    void start_triangle(const TriangleSetup& triangle, u32 set, bool projective) {
+        const auto values_at = [&](const WindowVertex* v) {
+            return Values{v->uv[set][0], v->uv[set][1], projective ? v->uv0_w : v->inv_w};
+        };
+        const auto& [a, b, c] = triangle.vertices;
+        first = values_at(a);
+        to_second = values_at(b) - first;
+        to_third = values_at(c) - first;
+        is_flat = (to_second[divisor] == 0) & (to_third[divisor] == 0);
+        const f32 w = 1 / first[divisor];
+        add_step(triangle);
+        if (!is_flat) return;
+        first *= w;
+        to_second *= w;
+        to_third *= w;
+    }
+
+    /// As with depth, only the differences from the first corner are weighed. `divisors` are those at the
+    /// centres.
+    Floats coordinate(u32 axis, const std::array<Floats, 3>& weights, Floats divisors) const {
+        const Floats value = first[axis] + (weights[1] * to_second[axis] + weights[2] * to_third[axis]);
+        return is_flat ? value : value / (divisors + divisor_step[axis]);
+    }
+
+private:
+    /// u, v and what both are divided by.
+    using Values [[gnu::vector_size(16)]] = f32;
+    using Choice [[gnu::vector_size(16)]] = i32;
+    static constexpr u32 divisor = 2;
+
+    static Values divisor_of(Values values) {
+        return __builtin_shuffle(values, Choice{divisor, divisor, divisor, divisor});
+    }
+
+    static Choice is_small(Values slope, Values other) {
+        const auto size = [](Values x) { return Values(Choice(x) & 0x7FFFFFFF); };
+        const Choice small = size(slope) * 256 <= size(other);
+        return small & __builtin_shuffle(small, Choice{divisor, divisor, divisor, divisor});
+    }
+
+    /// Corners lie on 1/16 pixel, so an upright edge of the picture is either on a centre or further off than
+    /// 1/64 pixel. A slanted one passes centres at any distance, and a step that large would lead across it.
+    void add_step(const TriangleSetup& triangle) {
+        const std::array<Edge, 3>& edges = triangle.edges;
+        const auto slope = [&](i64 second, i64 third) {
+            return static_cast<f32>(second) * to_second + static_cast<f32>(third) * to_third;
+        };
+        const Values right = slope(-edges[1].dy, -edges[2].dy), up = slope(edges[1].dx, edges[2].dx);
+        const Choice is_upright = is_small(right, up) | is_small(up, right);
+        const f32 pixel = subpixels * triangle.inverse_area;
+        const Values upright_step = (right + up) * (pixel / 64), slanted_step = right * (pixel / 4096);
+        first += is_upright ? upright_step : slanted_step;
+        divisor_step = is_upright ? divisor_of(upright_step) : divisor_of(slanted_step);
+    }
+
+    Values first, to_second, to_third, divisor_step;
+    bool is_flat; ///< all corners have one divisor, which the others are already divided by
+};
+
+} // namespace
+
+} // namespace gpu
