@@ -17,6 +17,8 @@ public:
 
     /// True when the child has ended within `patience`.
     bool wait(std::chrono::milliseconds patience);
+    /// What it and all that it started have computed so far. Wine says that it was nothing.
+    std::chrono::milliseconds processor_time() const;
     /// Ends whatever still runs, and collects the exit status and both streams.
     FinishedProcess finish();
 

@@ -14,8 +14,10 @@
 #include <utility>
 
 #include "base/child.h"
+#include "base/files.h"
 #include "base/guarded.h"
 #include "base/system_error.h"
+#include "base/text.h"
 
 namespace base {
 namespace {
@@ -205,6 +207,20 @@ bool Child::wait(std::chrono::milliseconds patience) {
         poll(&signal, 1, static_cast<int>(step.count()));
     }
     return true;
+}
+
+std::chrono::milliseconds Child::processor_time() const {
+    constexpr size_t group = 2, first_time = 11, end = 15;
+    u64 ticks = 0;
+    for (const std::filesystem::path& process : list_folder("/proc").value_or({})) {
+        const std::string status = read_text_file(process / "stat").value_or("");
+        // The program's name may hold anything, and ends at the last parenthesis.
+        const std::vector<std::string> words = split_words(status.substr(status.rfind(')') + 1));
+        if (words.size() < end || parse_integer<pid_t>(words[group]) != handles->guard) continue;
+        // Its own, and those of children that have ended.
+        for (size_t i = first_time; i < end; ++i) ticks += parse_integer<u64>(words[i]).value_or(0);
+    }
+    return std::chrono::milliseconds(ticks * 1000 / static_cast<u64>(sysconf(_SC_CLK_TCK)));
 }
 
 FinishedProcess Child::finish() {

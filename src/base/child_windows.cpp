@@ -163,6 +163,15 @@ bool Child::wait(std::chrono::milliseconds patience) {
     return WaitForSingleObject(handles->process.get(), static_cast<DWORD>(patience.count())) != WAIT_TIMEOUT;
 }
 
+std::chrono::milliseconds Child::processor_time() const {
+    using Units = std::chrono::duration<i64, std::ratio<1, 10'000'000>>;
+    JOBOBJECT_BASIC_ACCOUNTING_INFORMATION used{};
+    QueryInformationJobObject(handles->job.get(), JobObjectBasicAccountingInformation, &used, sizeof used,
+                              nullptr);
+    return std::chrono::duration_cast<std::chrono::milliseconds>(
+        Units(used.TotalUserTime.QuadPart + used.TotalKernelTime.QuadPart));
+}
+
 FinishedProcess Child::finish() {
     HANDLE process = handles->process.get();
     TerminateJobObject(handles->job.get(), 1);

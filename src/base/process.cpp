@@ -14,10 +14,17 @@ constexpr auto poll_interval = 50ms;
 /// Gives the reason when the child is not to be waited for any longer.
 std::optional<Ending> wait_or_give_up(Child& child, const Command& command) {
     const auto started = std::chrono::steady_clock::now();
+    auto left_to_compute = command.processor_limit.value_or(0ms);
+    auto next_look = started + left_to_compute;
     while (!child.wait(poll_interval)) {
+        const auto now = std::chrono::steady_clock::now();
         if (command.keep_running && !command.keep_running()) return Ending::Stopped;
-        if (command.time_limit && std::chrono::steady_clock::now() - started >= *command.time_limit)
-            return Ending::TimedOut;
+        if (command.time_limit && now - started >= *command.time_limit) return Ending::TimedOut;
+        // One processor needs at least as long as that for what is left, and looking has its price.
+        if (!command.processor_limit || now < next_look) continue;
+        left_to_compute = *command.processor_limit - child.processor_time();
+        if (left_to_compute <= 0ms) return Ending::TimedOut;
+        next_look = now + left_to_compute;
     }
     return std::nullopt;
 }

@@ -23,6 +23,8 @@ struct Command {
     std::map<std::string, std::string> environment;
     bool low_priority = false;
     std::optional<std::chrono::milliseconds> time_limit;
+    /// For what the child and all that it started have computed together, however long that took them.
+    std::optional<std::chrono::milliseconds> processor_limit;
     /// Asked some twenty times a second while the child runs; false ends it.
     std::function<bool()> keep_running;
 };

@@ -60,6 +60,16 @@ TEST_CASE("how a child ended is told") {
     CHECK(!slow.succeeded());
 }
 
+// Wine counts no processor time.
+TEST_CASE("a limit of processor time counts what children compute, and no waiting" *
+          doctest::skip(base::on_windows)) {
+    const auto shell = [](const char* script) {
+        return base::run_process({.program = "sh", .args = {"-c", script}, .processor_limit = 100ms})->ending;
+    };
+    CHECK(shell("i=0; while [ $((i += 1)) -lt 99999999 ]; do :; done & wait") == base::Ending::TimedOut);
+    CHECK(shell("sleep 0.3") == base::Ending::Exited);
+}
+
 TEST_CASE("a program in the current folder is not found by its bare name") {
     const TempFolder temp;
     std::filesystem::copy_file(puppet_program(), temp / fmt::format("planted{}", base::program_extension));
