@@ -17,6 +17,31 @@ TITLES = BUILD / "titles"
 PROGRAM_ID = 0x000400000F000100
 
 
+# Mixes two pictures, in a loop whose eight steps are entered through a table.
+UNROLLED = """
+typedef struct { unsigned mask, shift, size; } Format;
+typedef struct { char *from, *to; int width, height; const Format *f, *g; unsigned share; } Job;
+#define READ(at, format) (format->size == 2 ? *(unsigned short*)at : format->size == 4 ? *(unsigned*)at : 0)
+#define PART(at, format) ((READ(at, format) & format->mask) >> format->shift)
+#define STEP { \\
+    unsigned old = PART(to, g); \\
+    *(unsigned short*)to = (old + ((PART(from, f) - old) * share >> 8)) << g->shift; \\
+    from += f->size, to += g->size; }
+void _start(const Job* job) {
+    const Format *f = job->f, *g = job->g;
+    char *from = job->from, *to = job->to;
+    unsigned share = job->share;
+    for (int rows = job->height; rows--;) {
+        int rounds = job->width / 8;
+        switch (job->width & 7) {
+            do { case 0: STEP case 7: STEP case 6: STEP case 5: STEP case 4: STEP case 3: STEP case 2: STEP case 1: STEP
+            } while (--rounds > 0);
+        }
+    }
+}
+"""
+
+
 class Entry(ctypes.Structure):
     _fields_ = [("address", ctypes.c_uint32), ("code", ctypes.c_void_p)]
 
@@ -140,6 +165,15 @@ class Tolvane(unittest.TestCase):
         library.with_suffix(".hints").write_text("00100008\n")
         self.build(title, "--output", "out")
         self.assertEqual(entries_of(library), {0x100000, 0x100008})
+
+    def test_gcc_comes_back_from_an_unrolled_loop(self):
+        """Left to see that every value depends on all others, GCC 12 takes hours."""
+        layout = Path(__file__).resolve().parents[2] / "titles/runtime/title.ld"
+        subprocess.run(["arm-none-eabi-gcc", "-march=armv6k", "-marm", "-O2", "-ffreestanding", "-nostdlib", "-T", layout,
+                        self.write("unrolled.c", UNROLLED), "-o", "unrolled.elf"], cwd=self.home, check=True)
+        title = self.home / "unrolled.cxi"
+        title.write_bytes(titlekit.make_cxi((self.home / "unrolled.elf").read_bytes(), program_id=PROGRAM_ID, name="unrolled"))
+        self.build(title, "--cc", self.write("gcc for a minute", '#!/bin/sh\nulimit -t 60\nexec gcc "$@"\n'))
 
     def test_a_killed_build_leaves_no_compiler_running(self):
         slow = self.write("slow cc", '#!/bin/sh\n[ "$1" = --version ] && exit\nsleep 60 &\necho $! >> "${0%/*}/pids"\nwait\n')

@@ -133,13 +133,18 @@ static inline uint32_t recomp_call(Context* ctx) {
     target = ctx->r[15];                                                                                     \
     goto dispatch
 
-/* Generated: a jump that may switch state. Dispatch can go anywhere, so the context is completed. */
+/* Generated: a jump that may switch state. Dispatch can go anywhere, so the context is completed.
+ * A jump table's blocks lead back to dispatch, which leads to every block. If the locals went around with
+ * them, each would depend on all others, and GCC 12 can follow that for hours. So they are read anew, and the
+ * empty assembly keeps the compiler from knowing what it will read. */
 #define JUMP_TO(value)                                                                                       \
     do {                                                                                                     \
         uint32_t to_ = (value);                                                                              \
         SYNC_OUT();                                                                                          \
         ctx->thumb = to_ & 1;                                                                                \
         target = recomp_aligned(to_);                                                                        \
+        __asm__("" : : : "memory");                                                                          \
+        SYNC_IN();                                                                                           \
         goto dispatch;                                                                                       \
     } while (0)
 
