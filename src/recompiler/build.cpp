@@ -214,12 +214,18 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
     // The library of an earlier build may be in use, and stays until this one has proved good.
     const path linked = path(library).replace_extension(".linked") += library.extension();
     const auto started = std::chrono::steady_clock::now();
-    const auto report = [&](size_t done, size_t total) {
+    const auto file_ended = [&](size_t done, size_t total) {
         progress(Compiled{done, total});
         return go_on();
     };
-    TRY(compile_and_link(compiler, sources.folder, sources.c_files, linked, report, options.low_priority,
-                         go_on));
+    const auto file_is_slow = [&](const SlowFile& file) {
+        if (!file.begun_again) return progress(file);
+        progress(Message{fmt::format("the compiler did not come back from {}, and begins it again with the "
+                                     "least options, so its functions will be slower",
+                                     file.name)});
+    };
+    TRY(compile_and_link(compiler, sources.folder, sources.c_files, linked, {file_ended, file_is_slow},
+                         options.low_priority, go_on));
 
     // A linker is content with a library for another system, or one that calls what does not exist.
     const Result<void> sealed = contract::seal_library(linked);

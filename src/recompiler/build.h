@@ -17,7 +17,7 @@
 #include "base/result.h"
 #include "recompiler/image/modules.h"
 #include "recompiler/overrides.h"
-#include "recompiler/toolchain/compiler.h"
+#include "recompiler/toolchain/compile.h"
 
 namespace recompiler {
 
@@ -72,9 +72,9 @@ struct Installed {
     std::filesystem::path library;
 };
 
-using RecompileProgress = std::variant<SourcesWritten, Message, Compiled, Built, Installed>;
+using RecompileProgress = std::variant<SourcesWritten, Message, Compiled, SlowFile, Built, Installed>;
 
-/// `Compiled` comes from several threads at once, and so not always in the order of `done`.
+/// What is told while files are compiled comes from several threads at once: `done` may go back.
 using ProgressCallback = std::function<void(RecompileProgress)>;
 
 /// Gives the installed library, or the one in `output_folder`. The runtime's loader has accepted it.

@@ -1,4 +1,5 @@
 #include <atomic>
+#include <map>
 #include <thread>
 
 #include <doctest/doctest.h>
@@ -10,6 +11,7 @@
 #include "support/sandbox.h"
 
 using namespace recompiler;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -39,10 +41,6 @@ struct Workshop {
         return letters;
     }
 };
-
-bool go_on(size_t, size_t) {
-    return true;
-}
 
 } // namespace
 
@@ -81,7 +79,7 @@ TEST_CASE_FIXTURE(Workshop, "files are compiled largest first, and one at a time
         --inside;
         return was_alone && total == 5;
     };
-    const auto objects = compile_sources(compiler, temp.path, jobs, alone, {.threads = 4, .memory = 0});
+    const auto objects = compile_sources(compiler, temp.path, jobs, {alone}, {.threads = 4, .memory = 0});
     REQUIRE(objects);
     CHECK(objects->at(1) == temp / "a.o");
     CHECK(order() == "bdacm");
@@ -94,21 +92,21 @@ TEST_CASE_FIXTURE(Workshop, "files are compiled largest first, and one at a time
 
 TEST_CASE_FIXTURE(Workshop, "a failure does not keep other files from being compiled, but a stop does") {
     for (const char* name : {"bad.c", "fine.c", "too_bad.c"}) add(name, 1);
-    CHECK(compile_sources(compiler, temp.path, jobs, go_on, {}).error().message ==
+    CHECK(compile_sources(compiler, temp.path, jobs, {}, {}).error().message ==
           "2 failed to compile, bad.c too_bad.c");
     CHECK(order() == "bft");
 
-    CHECK(compile_sources(compiler, temp.path, Names(5, "bad.c"), go_on, {}).error().message ==
+    CHECK(compile_sources(compiler, temp.path, Names(5, "bad.c"), {}, {}).error().message ==
           "5 failed to compile, bad.c bad.c bad.c and 2 more");
 
     const auto stop = [](size_t done, size_t) { return done < 2; };
-    CHECK(compile_sources(compiler, temp.path, jobs, stop, {}).error().message == "stopped");
+    CHECK(compile_sources(compiler, temp.path, jobs, {stop}, {}).error().message == "stopped");
     CHECK(order() == "bf");
 }
 
 TEST_CASE_FIXTURE(Workshop, "Zig builds for every computer, and leaves nothing behind when it fails either") {
     const CompilerCommand zig{puppet_program(), {"zig"}};
-    const auto build = [&] { return compile_and_link(zig, temp.path, jobs, temp / "out", go_on, false); };
+    const auto build = [&] { return compile_and_link(zig, temp.path, jobs, temp / "out", {}, false); };
     add("fine.c", 1);
     CHECK(build());
     for (const std::string& line : log()) CHECK(line.find("-mcpu=baseline") != line.npos);
@@ -122,7 +120,7 @@ TEST_CASE_FIXTURE(Workshop,
     // In the log's place. A full disk is as unwilling.
     REQUIRE(base::create_folders(temp / build_log_name / "held"));
     for (const char* name : {"bad.c", "error_bad.c"}) add(name, 1);
-    const std::string message = compile_sources(compiler, temp.path, jobs, go_on, {}).error().message;
+    const std::string message = compile_sources(compiler, temp.path, jobs, {}, {}).error().message;
     CHECK(message.starts_with("2 failed to compile, bad.c error_bad.c: -O2 "));
     CHECK(message.ends_with(" -o error_bad.o"));
 }
@@ -137,12 +135,34 @@ TEST_CASE_FIXTURE(Workshop, "a stop ends a compiler or a linker that is at work"
         FAIL_CHECK("a compiler ran to its end");
         return false;
     };
-    CHECK(compile_sources(endless, temp.path, jobs, never_done, {.threads = 2, .memory = 0}, until_at_work)
+    CHECK(compile_sources(endless, temp.path, jobs, {never_done}, {.threads = 2, .memory = 0}, until_at_work)
               .error()
               .message == "stopped");
 
     std::filesystem::remove(mark);
     CHECK(link_library(endless, temp.path, {}, temp / "out", until_at_work).error().message == "stopped");
+}
+
+TEST_CASE_FIXTURE(Workshop,
+                  "a file that keeps its compiler for ever is told of, and compiled with the least options") {
+    const CompilerCommand endless{puppet_program(), {"endless-cc"}};
+    for (const char* name : {"a.c", "b.c"}) add(name, 1);
+    std::map<std::string, int> reminders, new_beginnings;
+    const auto note = [&](const SlowFile& file) {
+        ++(file.begun_again ? new_beginnings : reminders)[file.name];
+    };
+    const auto objects =
+        compile_sources(endless, temp.path, jobs, {.file_is_slow = note}, {.patience = 500ms});
+    REQUIRE(objects);
+    CHECK(order() == "ab");
+    for (const std::string& line : log()) CHECK(line.find(" -Og -c ") != line.npos);
+    CHECK((reminders["a.c"] > 1 && reminders["b.c"] > 1));
+    CHECK(new_beginnings == std::map<std::string, int>{{"a.c", 1}, {"b.c", 1}});
+
+    const CompilerCommand asleep{puppet_program(), {"slow-cc", base::path_to_text(temp / "work")}};
+    CHECK(compile_sources(asleep, temp.path, Names{"a.c"}, {}, {.patience = 1ms}).error().message ==
+          "1 failed to compile, a.c");
+    CHECK(log() == Names{"error: it took too long"});
 }
 
 TEST_CASE_FIXTURE(Workshop, "the linker gets short names, and very many of them in a file") {

@@ -74,9 +74,8 @@ base::Result<contract::LoadedCode> build(const TempFolder& folder,
         if (name.ends_with(".c")) jobs.push_back(name);
     }
     const auto library = folder / contract::library_file_name(0);
-    TRY(recompiler::compile_and_link(
-        *recompiler::parse_compiler_command(compiler), folder.path, jobs, library,
-        [](size_t, size_t) { return true; }, false));
+    TRY(recompiler::compile_and_link(*recompiler::parse_compiler_command(compiler), folder.path, jobs,
+                                     library, {}, false));
     return contract::open_library(library);
 }
 

@@ -26,6 +26,7 @@ struct FindingCode {};
 /// Counts files.
 struct Compiling {
     u64 done = 0, total = 0;
+    bool one_takes_long = false;
 };
 struct Installing {};
 struct Done {};

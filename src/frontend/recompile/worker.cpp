@@ -32,6 +32,9 @@ void report_recompile_progress(JobState& state, const recompiler::RecompileProgr
                        if (!shown || shown->done < files.done)
                            state = job::Compiling{files.done, files.total};
                    },
+                   [&](const recompiler::SlowFile&) {
+                       if (auto* shown = std::get_if<job::Compiling>(&state)) shown->one_takes_long = true;
+                   },
                    [&](const recompiler::Built&) { state = job::Installing{}; },
                    [&](const recompiler::Installed&) { state = job::Installing{}; },
                },
@@ -98,6 +101,7 @@ base::Result<void> make_library(const RecompileTask& task) {
         if (const auto* written = std::get_if<recompiler::SourcesWritten>(&event))
             work_folder = written->folder;
         const auto* message = std::get_if<recompiler::Message>(&event);
+        if (message) logger.info("{}", message->text);
         job.status->with([&](JobStatus& status) {
             report_recompile_progress(status.state, event);
             if (message && message->is_warning) status.warning = message->text;

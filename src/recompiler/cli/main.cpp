@@ -98,6 +98,11 @@ private:
         fmt::print("compiled {} of {}{}", compiled.done, compiled.total, stays ? '\n' : '\r');
     }
 
+    void show(const SlowFile& file) const {
+        fmt::print("{} takes long, {}:{:02} so far\n", file.name, file.so_far.count() / 60,
+                   file.so_far.count() % 60);
+    }
+
     void show(const Message& message) const { fmt::print("{}\n", message.text); }
 
     void show(const Built& built) const {

@@ -28,6 +28,13 @@ constexpr size_t max_object_list_length = 30'000;
 constexpr size_t max_failures_named = 3;
 constexpr std::string_view object_list_name = "objects.txt";
 constexpr char zig_cache[] = "zig-cache";
+/// On the clock a compiler gets this many times as long as it may compute: on a busy computer it often waits
+/// for its turn, and a broken one may wait for ever.
+constexpr int clock_factor = 10;
+/// How often a slow file is told of before its compiler is ended.
+constexpr int reminders = 10;
+/// With -O0 each of a function's thousands of temporaries would have a place of its own on the stack.
+constexpr const char* least_optimizing = "-Og";
 
 struct Job {
     /// Relative to the folder, like the object.
@@ -83,7 +90,9 @@ private:
 };
 
 std::string printed_by(const base::Result<base::FinishedProcess>& run) {
-    return run ? run->output + run->errors : run.error().message + '\n';
+    if (!run) return run.error().message + '\n';
+    const bool given_up = run->ending == base::Ending::TimedOut;
+    return run->output + run->errors + (given_up ? fmt::format("error: {}\n", describe_ending(*run)) : "");
 }
 
 /// Whether the log took it. If not, that is no reason to fail a build.
@@ -151,18 +160,44 @@ struct Failures {
 struct Compilation {
     base::Command command;
     const CompileProgress& progress;
+    std::chrono::milliseconds patience;
     size_t total;
     CompileQueue queue;
     std::atomic<size_t> done = 0;
     base::Guarded<Failures> failures;
 };
 
-/// False when the compiler was stopped.
-bool compile_job(Compilation& compilation, const Job& job) {
+base::Result<base::FinishedProcess> run_compiler(const Compilation& compilation, const Job& job,
+                                                 const std::vector<std::string>& more_options) {
     base::Command command = compilation.command;
+    command.args.insert(command.args.end(), more_options.begin(), more_options.end());
     command.args.insert(command.args.end(),
                         {"-c", path_argument(job.source), "-o", path_argument(job.object())});
-    const auto run = base::run_process(command);
+    command.processor_limit = compilation.patience;
+    command.time_limit = compilation.patience * clock_factor;
+
+    const auto interval = compilation.patience / reminders;
+    const auto started = std::chrono::steady_clock::now();
+    auto next_reminder = started + interval;
+    command.keep_running = [&] {
+        const auto now = std::chrono::steady_clock::now();
+        if (now >= next_reminder) {
+            compilation.progress.file_is_slow(
+                {path_to_text(job.source), std::chrono::duration_cast<std::chrono::seconds>(now - started)});
+            next_reminder = now + interval;
+        }
+        return !compilation.command.keep_running || compilation.command.keep_running();
+    };
+    return base::run_process(command);
+}
+
+/// False when the compiler was stopped.
+bool compile_job(Compilation& compilation, const Job& job) {
+    auto run = run_compiler(compilation, job, {});
+    if (run && run->ending == base::Ending::TimedOut) {
+        compilation.progress.file_is_slow({.name = path_to_text(job.source), .begun_again = true});
+        run = run_compiler(compilation, job, {least_optimizing});
+    }
     if (run && run->ending == base::Ending::Stopped) return false;
     compilation.failures.with([&](Failures& failures) {
         const std::string printed = printed_by(run);
@@ -180,8 +215,8 @@ void compile_worker(Compilation& compilation) {
     while (const Job* job = compilation.queue.take()) {
         bool go_on = false;
         base::run_guarded([&] {
-            go_on =
-                compile_job(compilation, *job) && compilation.progress(++compilation.done, compilation.total);
+            go_on = compile_job(compilation, *job) &&
+                    compilation.progress.file_ended(++compilation.done, compilation.total);
         });
         compilation.queue.finish(*job, go_on);
     }
@@ -295,7 +330,7 @@ base::Result<std::vector<path>> compile_sources(const CompilerCommand& compiler,
     const std::vector<Job> jobs = weigh_jobs(folder, names, kind);
     Compilation compilation{
         in_build_folder(compiler_invocation(compiler, compile_options(kind)), kind, folder), progress,
-        jobs.size(), CompileQueue(jobs, limits.memory)};
+        limits.patience, jobs.size(), CompileQueue(jobs, limits.memory)};
     compilation.command.low_priority = limits.low_priority;
     compilation.command.keep_running = keep_running;
     run_workers(compilation, std::min<size_t>(limits.threads, jobs.size()));

@@ -2,6 +2,7 @@
 // library. What the compiler prints goes to build.log in that folder. The calls block until all is done.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -20,9 +21,22 @@ inline constexpr std::string_view build_log_name = "build.log";
 /// The line that says what is wrong, if any does.
 std::string first_complaint(std::string_view compiler_output);
 
-/// Called after each file, failed or not, from several threads at once. After a false no further file is
-/// started; compilers that run are waited for.
-using CompileProgress = std::function<bool(size_t done, size_t total)>;
+/// A file that takes long.
+struct SlowFile {
+    std::string name;
+    std::chrono::seconds so_far{};
+    /// The compiler was ended, and begins again with the least options.
+    bool begun_again = false;
+};
+
+/// Called from several threads at once.
+struct CompileProgress {
+    /// After each file, failed or not. After a false no further file is started; compilers that run are
+    /// waited for.
+    std::function<bool(size_t done, size_t total)> file_ended = [](size_t, size_t) { return true; };
+    /// About once a minute, for as long as it is.
+    std::function<void(const SlowFile&)> file_is_slow = [](const SlowFile&) {};
+};
 
 /// How much of the computer a compile takes.
 struct CompileLimits {
@@ -30,6 +44,8 @@ struct CompileLimits {
     /// For all compilers together. One always runs, whatever it needs.
     std::optional<u64> memory;
     bool low_priority = false;
+    /// How long a compiler may compute for one file. The largest take a slow computer a minute or two.
+    std::chrono::milliseconds patience = std::chrono::minutes(10);
 };
 
 /// Every processor, but for one at low priority, and the memory that is free now less a reserve.

@@ -241,6 +241,7 @@ TEST_CASE("a job's bar and its text") {
         {job::Compiling{45, 90}, 0.5f, "compiling 45 of 90, 2:05"},
         {job::Compiling{0, 0}, 0.05f, "compiling 0 of 0, 2:05"},
         {job::Compiling{9, 2}, 1, "compiling 9 of 2, 2:05"},
+        {job::Compiling{9, 10, true}, 0.86f, "9 of 10, one takes long, 2:05"},
         {job::Installing{}, 0.95f, "installing, 2:05"},
     };
     for (const auto& [state, fraction, text] : rows) {

@@ -20,7 +20,9 @@ JobProgress stage_of(const JobState& state) {
             },
             [&](job::Compiling files) -> JobProgress {
                 return {before_compiling + compiling * files.done / std::max<u64>(files.total, 1),
-                        fmt::format("compiling {} of {}", files.done, files.total)};
+                        files.one_takes_long
+                            ? fmt::format("{} of {}, one takes long", files.done, files.total)
+                            : fmt::format("compiling {} of {}", files.done, files.total)};
             },
             [&](job::Installing) -> JobProgress {
                 return {before_compiling + compiling, "installing"};
