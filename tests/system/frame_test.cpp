@@ -71,6 +71,40 @@ TEST_CASE("after a hitch, no pictures wait for a display that shows them in orde
     CHECK(pacing.shown_frames <= late_frames * 5ms / period + 1);
 }
 
+TEST_CASE("no display makes a title slower than another does") {
+    // One that shows pictures in order holds three of them. Without a refresh, it takes each at once.
+    const auto frames_in_a_minute = [](Duration refresh, Duration cost) {
+        Pacing pacing;
+        Instant now{};
+        std::array<Instant, 3> shown_at{};
+        int frames = 0, pictures = 0;
+        for (; now < Instant{60s}; ++frames, now = std::max(now, pacing.frame_clock)) {
+            limit_lag(pacing, now);
+            const bool late = schedule_next_frame(pacing, now += cost);
+            if (skips_presentation(pacing, now, late && refresh != 0s)) continue;
+            const Instant start = std::exchange(now, now + 500us);
+            if (refresh != 0s) {
+                now = std::max(now, shown_at[(pictures + 1) % 3]);
+                const auto refreshes =
+                    std::max(now, shown_at[(pictures + 2) % 3]).time_since_epoch() / refresh;
+                shown_at[pictures % 3] = Instant{(refreshes + 1) * refresh};
+            }
+            note_presentation(pacing, start, now);
+            ++pictures;
+        }
+        // The display still has nearly all that it can show.
+        if (refresh != 0s) CHECK(pictures >= 0.97 * std::min<f64>(frames, 60s / refresh));
+        return frames;
+    };
+    for (const Duration cost : {12ms, 15ms, 16ms, 17ms, 18ms, 25ms}) {
+        const int wanted = frames_in_a_minute(0s, cost);
+        for (const f64 rate : {50.0, 59.94, 60.0, 75.0, 144.0}) {
+            CAPTURE(rate);
+            CHECK(frames_in_a_minute(Duration{static_cast<i64>(1e9 / rate)}, cost) >= wanted);
+        }
+    }
+}
+
 TEST_CASE("one picture that the computer held up costs a late title no others") {
     Pacing pacing;
     note_presentation(pacing, {}, Instant{100ms});

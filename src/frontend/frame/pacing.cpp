@@ -13,6 +13,33 @@ Duration elapsed(Instant from, Instant to) {
     return std::max<Duration>(to - from, 0ns);
 }
 
+/// Of what came before and the newest.
+Duration average_with(Duration before, Duration newest) {
+    constexpr int share_of_old = 7;
+    return (before * share_of_old + newest) / (share_of_old + 1);
+}
+
+/// Whether a presentation would have to wait.
+bool is_full(const SlowDisplay& display, Instant now) {
+    return now < display.full_at + display.period * (display.taken + 1);
+}
+
+/// Whoever had to wait was let in at a refresh, so two in a row are one period apart.
+void learn_from(SlowDisplay& display, Duration took, Instant end) {
+    constexpr Duration unevenness = 500us;
+    if (took > display.shortest + unevenness) {
+        const Duration period = end - display.full_at;
+        const bool is_slow =
+            display.taken == 0 && period > frame_period * 21 / 20 && period < frame_period * 2;
+        display = {.full_at = end, .period = is_slow ? period : 0ns, .shortest = display.shortest};
+    } else {
+        // It may be another display by now.
+        if (is_full(display, end)) display.period = {};
+        ++display.taken;
+    }
+    display.shortest = std::min(took, average_with(display.shortest, took));
+}
+
 } // namespace
 
 void TimeTally::add(Instant start, Instant end) {
@@ -40,9 +67,9 @@ bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
     // While the title catches up, its pictures come faster than the display shows them. Those that wait there
     // would hold back all later ones, for seconds.
     const bool comes_too_soon = now < pacing.next_present_at + frame_period + frame_period / 2;
-    const bool skip =
-        (pacing.turbo_active && now < pacing.next_present_at) ||
-        (would_hold_up_title && (is_dear || comes_too_soon) && pacing.skipped_presents < max_in_a_row);
+    const bool gives_way = is_dear || comes_too_soon || is_full(pacing.display, now);
+    const bool skip = (pacing.turbo_active && now < pacing.next_present_at) ||
+                      (would_hold_up_title && gives_way && pacing.skipped_presents < max_in_a_row);
     pacing.skipped_presents = skip ? pacing.skipped_presents + 1 : 0;
     return skip;
 }
@@ -51,9 +78,9 @@ void note_presentation(Pacing& pacing, Instant start, Instant end) {
     pacing.next_present_at = std::max<Instant>(pacing.next_present_at + frame_period, end - frame_period);
     pacing.present_time.add(start, end);
     // One that the computer held up says little of the next.
-    constexpr int share_of_old = 7;
     const Duration took = std::min(elapsed(start, end), frame_period);
-    pacing.showing_took = (pacing.showing_took * share_of_old + took) / (share_of_old + 1);
+    pacing.showing_took = average_with(pacing.showing_took, took);
+    learn_from(pacing.display, took, end);
     ++pacing.shown_frames;
 }
 

@@ -26,6 +26,17 @@ struct PictureTimes {
     Instant since;
 };
 
+/// What its waits tell of a display that shows pictures in order, and fewer than the title draws.
+struct SlowDisplay {
+    /// When a presentation last had to wait for it, and how many it has taken since.
+    Instant full_at;
+    u32 taken = 0;
+    /// Between two of its pictures; 0 until two presentations in a row have had to wait.
+    Duration period{};
+    /// What a presentation takes that need not wait.
+    Duration shortest = frame_period;
+};
+
 struct Pacing {
     /// When the next frame is due. Whatever takes long sets it to now, so that the time is not caught up.
     Instant frame_clock;
@@ -39,6 +50,7 @@ struct Pacing {
     TimeTally emulation_time, present_time;
     /// What a presentation takes, as the last ones tell.
     Duration showing_took{};
+    SlowDisplay display;
     PictureTimes pictures;
 
     bool paused = false;
@@ -54,7 +66,7 @@ bool schedule_next_frame(Pacing& pacing, Instant now);
 
 /// Fast-forward presents about once a period, and so does a late title while it catches up. A few
 /// presentations in a row may give way to a late title, also in fast-forward, or a slow presenter would make
-/// that slower than play; but no more than they cost.
+/// that slower than play; but no more than they cost, or than the display cannot take.
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title);
 
 void note_presentation(Pacing& pacing, Instant start, Instant end);
