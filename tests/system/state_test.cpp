@@ -85,6 +85,9 @@ TEST_CASE_FIXTURE(TwoConsoles, "every service comes back whole, and what belongs
                      {.name = "other", .saved_bytes = {{3, {}}}, .is_enhancement = true},
                      {.name = "own", .saved_bytes = {{4, {}}}}};
     there->diagnostics.undefined_instructions[0x100000] = 1;
+    tell_player(there->diagnostics, "Shown before.");
+    CHECK(take_player_messages(*there).size() == 1);
+    tell_player(there->diagnostics, "Not shown yet.");
     // Both are in the same network, which goes on.
     there->uds = here->uds;
     there->dlp = here->dlp;
@@ -97,6 +100,8 @@ TEST_CASE_FIXTURE(TwoConsoles, "every service comes back whole, and what belongs
     CHECK(there->cheats[1].saved_bytes.empty());
     CHECK(there->cheats[2].saved_bytes == SavedBytes{{4, {}}});
     CHECK(there->diagnostics.undefined_instructions.empty());
+    tell_player(there->diagnostics, "Shown before.");
+    CHECK(take_player_messages(*there) == std::vector<std::string>{"Not shown yet."});
     CHECK(there->uds.spectators.empty());
     CHECK(there->dsp.voices[5].simple_filter.a1 == -7);
     CHECK(there->dsp.voices[5].biquad_filter.a == std::array{8, -9});

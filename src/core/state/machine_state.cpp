@@ -70,6 +70,8 @@ void restore_run_state(System& system, RunState& run) {
     system.pacing = {};
     system.diagnostics = {
         .instruction_trail = {run.trail.entries, run.trail.count % InstructionTrail::length},
+        .untold = std::move(system.diagnostics.untold),
+        .told = std::move(system.diagnostics.told),
         .profile = std::move(system.diagnostics.profile)};
     for (std::string& report : run.fatal_reports) record_fatal_error(system.diagnostics, std::move(report));
     restore_cheat_values(system.cheats, run.cheat_values);
