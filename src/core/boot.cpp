@@ -101,7 +101,7 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
 
     OwnedSystem system(new System(std::move(config)));
     system->title.dlc = load_dlc(*game, system->config.dlc_files);
-    tell_missing_extras(*system, *game);
+    tell_missing_parts(*system, *game);
     if (const auto created = create_process(*system, *game); !created)
         return could_not_open(image, created.error());
     system->title.edition = edition_of(*game);

@@ -119,13 +119,25 @@ TEST_CASE_FIXTURE(Booting, "a title in the library takes its name and extras fro
     CHECK(log.has("This is the update"));
 }
 
-TEST_CASE_FIXTURE(Booting, "the player hears of an update or add-on that is left out, or lacks a part") {
+TEST_CASE_FIXTURE(
+    Booting, "the player hears of a file that lacks a part, and of an update or add-on that is left out") {
+    const auto messages_of = [](BootConfig config, const std::filesystem::path& game) {
+        return fmt::to_string(fmt::join(take_player_messages(**boot_console(std::move(config), game)), "\n"));
+    };
+    // A card has other partitions after the game's, and room: those may be gone.
+    const std::vector<u8> card = packaged_bytes("game.cci");
+    const size_t game_end = 0x4000 + packaged_bytes("game.cxi").size();
+    for (const size_t size : {card.size(), game_end, game_end - 0x400}) {
+        put_file(folder / "my.cci", std::span(card).first(size));
+        const std::string_view start = size < game_end ? "The end of my.cci is missing" : "";
+        CHECK(messages_of({}, folder / "my.cci").substr(0, 28) == start);
+    }
+
     const auto messages = [&](const char* file, size_t size, auto config) {
         std::vector<u8> bytes = packaged_bytes(file);
         bytes.resize(size);
         put_file(folder / "extra.cia", bytes);
-        const OwnedSystem booted = *boot_console(config(folder / "extra.cia"), packaged_file("game.cci"));
-        return fmt::to_string(fmt::join(take_player_messages(*booted), "\n"));
+        return messages_of(config(folder / "extra.cia"), packaged_file("game.cci"));
     };
     const auto as_update = [](std::filesystem::path file) {
         return BootConfig{.update_file = std::move(file)};

@@ -128,7 +128,7 @@ std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const path> paths
     return accepted;
 }
 
-void tell_missing_extras(System& system, const fs::Ncch& game) {
+void tell_missing_parts(System& system, const fs::Ncch& game) {
     const auto tell = [&](const path& file, const auto* extra) {
         const std::string name = base::lossy_utf8(path_to_text(file.filename()));
         if (!extra)
@@ -143,6 +143,7 @@ void tell_missing_extras(System& system, const fs::Ncch& game) {
                             "download or copy may not have finished.",
                             name));
     };
+    tell(game.image->path(), &game);
     if (const auto& update = system.config.update_file) tell(*update, game.update.get());
     for (const path& file : system.config.dlc_files) {
         const auto is_this = [&](const DlcTitle& dlc) { return dlc.image->path() == file; };

@@ -72,9 +72,9 @@ bool load_update(fs::Ncch& game, const std::filesystem::path& path);
 /// The archives that are add-on content of this game, in the order given; the others are logged.
 std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const std::filesystem::path> paths);
 
-/// Tells the player of each update and add-on archive that the `System` was to have and that is left out, or
-/// lacks a part. The title must have its own.
-void tell_missing_extras(System& system, const fs::Ncch& game);
+/// Tells the player when the end of the title's file is missing, and of each update and add-on archive that
+/// the `System` was to have and that is left out, or lacks a part. The title must have its own.
+void tell_missing_parts(System& system, const fs::Ncch& game);
 
 /// Fills and maps the two pages, and maps VRAM and DSP RAM.
 void init_config_and_shared_page(System& system, MemoryMode mode);
