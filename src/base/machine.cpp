@@ -4,6 +4,8 @@
 #include <thread>
 
 #ifdef _WIN32
+#include <cwchar>
+
 #include <windows.h>
 #else
 #include <fstream>
@@ -14,13 +16,39 @@
 #endif
 
 #include <cpuid.h>
+#include <fmt/format.h>
 
 #include "base/frame_vector.h"
 #include "base/text.h"
 
 namespace base {
 
+namespace {
+
+/// Servers and virtual machines have the cards of other makers.
+void add_card(std::vector<std::string>& cards, unsigned vendor, unsigned device) {
+    const std::string_view maker = vendor == 0x1002   ? "AMD"
+                                   : vendor == 0x10DE ? "NVIDIA"
+                                   : vendor == 0x8086 ? "Intel"
+                                                      : "";
+    const std::string card = fmt::format("{} {:04X}:{:04X}", maker, vendor, device);
+    if (!maker.empty() && std::ranges::count(cards, card) == 0) cards.push_back(card);
+}
+
+} // namespace
+
 #ifdef _WIN32
+
+std::vector<std::string> graphics_cards() {
+    std::vector<std::string> cards;
+    DISPLAY_DEVICEW display{.cb = sizeof display};
+    for (DWORD i = 0; EnumDisplayDevicesW(nullptr, i, &display, 0); ++i) {
+        unsigned vendor = 0, device = 0;
+        if (std::swscanf(display.DeviceID, L"PCI\\VEN_%x&DEV_%x", &vendor, &device) == 2)
+            add_card(cards, vendor, device);
+    }
+    return cards;
+}
 
 std::optional<u64> available_memory() {
     MEMORYSTATUSEX status{};
@@ -39,6 +67,21 @@ void release_freed_memory() {
 }
 
 #else
+
+std::vector<std::string> graphics_cards() {
+    constexpr unsigned display_controller = 3;
+    std::vector<std::string> cards;
+    std::error_code unreadable;
+    for (const auto& device : std::filesystem::directory_iterator("/sys/bus/pci/devices", unreadable)) {
+        const auto number = [&](const char* name) {
+            unsigned value = 0;
+            std::ifstream(device.path() / name) >> std::hex >> value;
+            return value;
+        };
+        if (number("class") >> 16 == display_controller) add_card(cards, number("vendor"), number("device"));
+    }
+    return cards;
+}
 
 void keep_freed_memory() {
     mallopt(M_MMAP_THRESHOLD, 16 << 20);

@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/types.h"
 
@@ -28,5 +29,9 @@ std::string system_name();
 
 /// As its maker wrote it into the processor.
 std::optional<std::string> processor_name();
+
+/// The graphics cards that can draw 3D, with a driver or without, by maker and number: "NVIDIA 10DE:1C82".
+/// What stands in for a card in a virtual machine is none.
+std::vector<std::string> graphics_cards();
 
 } // namespace base

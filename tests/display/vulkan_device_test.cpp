@@ -3,6 +3,7 @@
 
 #include <thread>
 
+#include "display/vulkan/idle_gpus.h"
 #include "display/vulkan/memory.h"
 #include "display/vulkan/spirv.h"
 #include "support/vulkan.h"
@@ -94,6 +95,18 @@ TEST_CASE_FIXTURE(Lavapipe, "a GPU that lacks one of the renderer's needs is ref
         instance.vk.vkGetPhysicalDeviceFormatProperties = [](auto...) {};
     }
     CHECK(!device_meets_needs(instance, physical));
+}
+
+TEST_CASE("a GPU that draws nothing is told of with what it lacks, and a software driver is none") {
+    ValidatedVulkan vulkan;
+    CHECK(reasons_of_idle_gpus().empty());
+    vulkan.replace_instance_function(
+        "vkGetPhysicalDeviceProperties", +[](VkPhysicalDevice, VkPhysicalDeviceProperties* properties) {
+            *properties = {.apiVersion = VK_API_VERSION_1_2,
+                           .deviceType = VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU,
+                           .deviceName = "Old card"};
+        });
+    CHECK(reasons_of_idle_gpus() == std::vector<std::string>{"Old card lacks Vulkan 1.3"});
 }
 
 TEST_CASE_FIXTURE(Lavapipe, "the depth format is the preferred one of those that the GPU has") {

@@ -1,6 +1,7 @@
 #include "display/vulkan/renderer_device.h"
 
 #include "base/environment.h"
+#include "display/vulkan/needs.h"
 
 namespace display {
 
@@ -84,13 +85,7 @@ std::optional<VkFormat> pick_depth_format(const Instance& instance, VkPhysicalDe
 }
 
 bool device_meets_needs(const Instance& instance, VkPhysicalDevice physical) {
-    VkPhysicalDeviceProperties properties{};
-    instance.vk.vkGetPhysicalDeviceProperties(physical, &properties);
-    VkPhysicalDeviceFeatures features{};
-    instance.vk.vkGetPhysicalDeviceFeatures(physical, &features);
-    return properties.apiVersion >= VK_API_VERSION_1_3 && features.depthClamp &&
-           lists_extension(device_extensions(instance, physical), VK_KHR_PUSH_DESCRIPTOR_EXTENSION_NAME) &&
-           pick_depth_format(instance, physical);
+    return unmet_needs(instance, physical).empty();
 }
 
 bool device_is_suitable(const Instance& instance, DeviceChoice choice) {

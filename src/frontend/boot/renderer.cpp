@@ -5,6 +5,7 @@
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
 #include "display/hardware/renderer.h"
+#include "display/vulkan/idle_gpus.h"
 
 namespace frontend {
 
@@ -48,6 +49,12 @@ void warn_of_unused_pack(const std::filesystem::path& folder) {
                         base::path_to_text(folder));
 }
 
+bool leaves_gpu_idle() {
+    const auto reasons = display::reasons_of_idle_gpus();
+    for (const std::string& reason : reasons) loader_log.warn("{}", reason);
+    return !reasons.empty();
+}
+
 } // namespace
 
 bool start_renderer(const App& app, core::System& system, const core::BootConfig& config) {
@@ -65,7 +72,7 @@ bool start_renderer(const App& app, core::System& system, const core::BootConfig
         else
             warn_of_unused_pack(folder);
     }
-    return description.ok();
+    return on_gpu || !config.hardware_rasterizer || !leaves_gpu_idle();
 }
 
 void start_test_pattern_renderer(const App& app, core::System& system, const core::BootConfig& config) {

@@ -8,7 +8,7 @@
 namespace frontend {
 
 /// Also gives it the texture pack and the frame interpolation that the settings ask for. `config` is what the
-/// console was booted with. False when a renderer was wanted and Vulkan failed.
+/// console was booted with. False when a renderer was wanted, and the computer has a GPU that is not used.
 bool start_renderer(const App& app, core::System& system, const core::BootConfig& config);
 
 /// Keeps no pipelines for the next start.

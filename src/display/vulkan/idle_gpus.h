@@ -1,0 +1,13 @@
+// For when the 3D is drawn on the processor. Main thread only.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace display {
+
+/// A sentence for each GPU that the computer has, on why it does not draw the 3D. Empty when there is none,
+/// as in most virtual machines.
+std::vector<std::string> reasons_of_idle_gpus();
+
+} // namespace display
