@@ -1,5 +1,6 @@
 #include "platform/gl_context.h"
 
+#include "base/environment.h"
 #include "platform/sdl.h"
 
 namespace platform {
@@ -17,9 +18,20 @@ constexpr std::pair<SDL_GLAttr, int> wishes[] = {
     {SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE},
 };
 
+/// Where the display has OpenGL and the computer no driver for it, SDL's first look at it is an X error. The
+/// X library would end the program there.
+void outlive_x_errors() {
+    using Handler = int (*)(void* display, void* event);
+    static SDL_SharedObject* const x11 = base::on_windows ? nullptr : SDL_LoadObject("libX11.so.6");
+    const auto set_handler =
+        reinterpret_cast<Handler (*)(Handler)>(x11 ? SDL_LoadFunction(x11, "XSetErrorHandler") : nullptr);
+    if (set_handler) set_handler([](void*, void*) { return 0; });
+}
+
 } // namespace
 
 base::Result<Window> create_gl_window(const WindowAttributes& attributes, bool multisampled) {
+    outlive_x_errors();
     for (const auto& [attribute, value] : wishes) SDL_GL_SetAttribute(attribute, value);
 
     // SDL cannot list the configurations, so each number of samples is tried in turn.

@@ -218,3 +218,7 @@ if sys.argv[1] != "--version":
         self.assertIn("morvek: could not start the Vulkan backend: no OpenGL configuration: ", run.stderr)
         run = self.morvek("--mute", "--renderer", "none", "missing.cxi", code=1, SDL_VIDEO_DRIVER="dummy")
         self.assertIn("morvek: could not open missing.cxi", run.stderr)
+        # The display has OpenGL, and the computer no driver for it.
+        self.start_display()
+        run = self.morvek("--mute", code=1, VK_LOADER_DRIVERS_SELECT="none", LIBGL_DRIVERS_PATH="none", **self.display)
+        self.assertIn(" and installing or updating it usually helps.\n", run.stderr)

@@ -43,7 +43,9 @@ base::Result<void> open_window(App& app) {
         presenter = create_presenter(attributes, display::BackendKind::OpenGl);
     }
     if (!presenter)
-        return base::fail("could not start the {} backend: {}", backend_name(wanted), presenter.error());
+        return base::fail("could not start the {} backend: {}. Morvek needs a graphics driver with Vulkan or "
+                          "OpenGL 3.3, and installing or updating it usually helps.",
+                          backend_name(wanted), presenter.error());
 
     logger.info("presenting with the {} backend", backend_name(*presenter));
     app.window.presenter.emplace(std::move(*presenter));
