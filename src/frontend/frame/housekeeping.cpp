@@ -11,6 +11,7 @@
 namespace frontend {
 
 void do_housekeeping(App& app) {
+    app.held.state_key.reset();
     take_picked_paths(app);
     take_scan_result(app);
     take_stale_check_result(app.library);

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 
 #include "frontend/input/lasting_presses.h"
 #include "frontend/settings/bindings.h"
@@ -51,6 +52,8 @@ struct HeldInput {
     CursorPoint drag_origin;
     /// The fast-forward key.
     bool turbo_key = false;
+    /// The key that has just saved or loaded a state. Until the next frame it would only do the same again.
+    std::optional<platform::Key> state_key;
     /// The key that blows into the microphone; the microphone's source reads it.
     std::shared_ptr<std::atomic<bool>> blowing = std::make_shared<std::atomic<bool>>(false);
 };

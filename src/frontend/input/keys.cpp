@@ -85,6 +85,15 @@ display::Layout layout_after(display::Layout layout) {
     return display::Layout::stacked;
 }
 
+/// A large state takes longer than pressing the key again. Only what has failed may go otherwise next time.
+void run_state_key(App& app, Key key, void (*save_or_load)(App&)) {
+    if (app.held.state_key == key) return;
+    const auto earlier_message = app.ui.message;
+    save_or_load(app);
+    const bool failed = app.ui.message != earlier_message;
+    app.held.state_key = failed ? std::nullopt : std::optional(key);
+}
+
 void run_window_hotkey(App& app, Key key) {
     const display::Layout layout = app.effective_settings.layout;
     switch (key) {
@@ -95,8 +104,8 @@ void run_window_hotkey(App& app, Key key) {
         app.pacing.paused = !app.pacing.paused;
         logger.info("{}", app.pacing.paused ? "paused" : "resumed");
         break;
-    case Key::F5: save_state_slot(app); break;
-    case Key::F8: load_state_slot(app); break;
+    case Key::F5: run_state_key(app, key, save_state_slot); break;
+    case Key::F8: run_state_key(app, key, load_state_slot); break;
     case Key::F9: switch_layout_hotkey(app, layout_after(layout)); break;
     case Key::F10:
         if (layout == display::Layout::top_only) switch_layout_hotkey(app, display::Layout::bottom_only);

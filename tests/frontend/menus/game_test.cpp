@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "base/log/logger.h"
+#include "frontend/start/windowed.h"
 #include "frontend/ui/views.h"
 #include "platform/clipboard.h"
 #include "support/clicking.h"
@@ -121,6 +122,16 @@ TEST_CASE_FIXTURE(InGame, "Escape closes what lies on top, until the game goes o
     CHECK((!shows("Sharp") && app.ui.settings_open));
     press(Key::Escape);
     CHECK((!app.ui.settings_open && app.ui.menu_open));
+}
+
+TEST_CASE_FIXTURE(InGame, "the keys for states each work once a frame, however often they are pressed") {
+    for (const Key key : {Key::F5, Key::F8})
+        for (int press = 0; press < 5; ++press)
+            for (const bool down : {true, false}) on_window_event(app, platform::KeyEvent{key, down});
+    settle();
+    CHECK((log.count("saved the state") == 1 && log.count("loaded the state") == 1));
+    press(Key::F5);
+    CHECK(log.count("saved the state") == 2);
 }
 
 TEST_CASE_FIXTURE(InGame, "a gamepad's Home button closes what lies on top too") {
