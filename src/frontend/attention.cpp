@@ -20,7 +20,9 @@ void set_menu_open(App& app, bool open) {
 }
 
 void clear_attention(App& app) {
-    app.ui.menu_open = false;
+    app.ui.menu_open = app.ui.cheats_open = false;
+    app.ui.cheat_name.clear();
+    app.ui.cheat_code.clear();
     app.ui.keyboard.reset();
     app.chat.chat_open = false;
     release_gui_focus(app);

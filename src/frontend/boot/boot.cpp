@@ -133,6 +133,7 @@ void start_test_pattern(App& app) {
 
 base::Result<void> start_game(App& app, std::filesystem::path path) {
     drop_game(app);
+    app.ui.shared_save_prompt.reset();
     app.hook_display.corner_text.reset();
     if (app.audio) audio_clear(*app.audio);
 

@@ -124,6 +124,20 @@ TEST_CASE_FIXTURE(InGame, "Escape closes what lies on top, until the game goes o
     CHECK((!app.ui.settings_open && app.ui.menu_open));
 }
 
+TEST_CASE_FIXTURE(InGame, "what was open for one game does not lie over the next") {
+    press(Key::Escape);
+    click({"Cheats", "Paused"});
+    fill_in("Code", "D2000000");
+    click({"Back to the library", "Paused"});
+    app.ui.shared_save_prompt = "another.cxi";
+    settle();
+    CHECK(shows("Play anyway"));
+    run_ui_command(app, ui_command::StartGame{title_file("coins.cxi")});
+    settle();
+    CHECK_FALSE((shows({"Add", "Cheats"}) || shows("Play anyway")));
+    CHECK(app.ui.cheat_code == "");
+}
+
 TEST_CASE_FIXTURE(InGame, "the keys for states each work once a frame, however often they are pressed") {
     for (const Key key : {Key::F5, Key::F8})
         for (int press = 0; press < 5; ++press)
