@@ -153,6 +153,7 @@ ScanResult library_scan(const Path& folder, const std::optional<Path>& data_dir,
     if (!paths) return {.problem = paths.error().message};
     for (const Path& path : *paths) {
         if (stop.stop_requested()) return {};
+        result.has_folders = result.has_folders || base::is_folder(path);
         if (!is_candidate(path)) continue;
         std::visit(overloaded{
                        [&](ExtraTitle extra) { extras.push_back(std::move(extra)); },

@@ -37,6 +37,8 @@ struct ScanResult {
     std::vector<LibraryEntry> entries;
     /// With or without their game.
     std::vector<ExtraTitle> download_play_programs;
+    /// The folder has others in it, which were not searched.
+    bool has_folders = false;
     /// Why the folder cannot be read, as when its disk is away.
     std::optional<std::string> problem;
 };

@@ -69,9 +69,7 @@ void start_library_scan(App& app) {
 void take_scan_result(App& app) {
     auto result = app.library.scan.poll();
     if (!result) return;
-    app.library.entries = std::move(result->entries);
-    app.library.download_play_programs = std::move(result->download_play_programs);
-    app.library.problem = std::move(result->problem);
+    static_cast<ScanResult&>(app.library) = std::move(*result);
     start_stale_check(app);
 }
 

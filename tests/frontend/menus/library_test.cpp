@@ -70,9 +70,12 @@ TEST_CASE_FIXTURE(Clicking, "from the first start to a running game and back, wi
     wait_until([&] { return shows("▶ Play"); });
     CHECK(load_settings().settings.games == folder / "games");
 
+    CHECK_FALSE(shows("Folders inside it are not searched."));
+    put_file(folder / "games/another/marks.cxi", "");
     put_file(folder / "games/broken.3ds", "");
     click("Refresh");
     wait_until([&] { return shows("Empty, its download may not have finished"); });
+    CHECK(shows("Folders inside it are not searched."));
 
     click("▶ Play");
     CHECK(app.game.value().path == folder / "games/marks.cxi");
@@ -95,6 +98,7 @@ TEST_CASE_FIXTURE(Clicking, "from the first start to a running game and back, wi
     REQUIRE(base::create_folders(folder / "games"));
     click("Refresh");
     wait_until([&] { return shows("No .3ds, .cci, .cxi or .cia files in that folder."); });
+    CHECK(shows("Folders inside it are not searched."));
 }
 
 TEST_CASE_FIXTURE(Clicking, "the keyboard brings the whole row that it reaches into view") {

@@ -8,6 +8,7 @@ namespace frontend {
 namespace {
 
 constexpr char choose_folder[] = "Choose folder…";
+constexpr std::string_view folders_inside = "Folders inside it are not searched.";
 
 /// The games whose code an older version made, and that nothing is being done about.
 std::vector<RecompileRequest> outdated_titles(const UiFrame& frame) {
@@ -83,11 +84,25 @@ void show_scanning() {
     gui::label(text);
 }
 
+void show_no_games() {
+    gui::centered_text("No .3ds, .cci, .cxi or .cia files in that folder.");
+    gui::centered_text(folders_inside);
+}
+
+void show_games(UiFrame& frame) {
+    const LibraryState& library = frame.library;
+    const size_t count = library.entries.size();
+    gui::long_list("games", count + library.has_folders, [&](size_t index) {
+        if (index < count)
+            library_row(frame, library.entries[index]);
+        else
+            gui::centered_text(folders_inside, gui::style::weak);
+    });
+}
+
 void central_area(UiFrame& frame) {
     const LibraryState& library = frame.library;
-    if (frame.settings.games && !library.scan.pending() && !library.entries.empty())
-        return gui::long_list("games", library.entries.size(),
-                              [&](size_t index) { library_row(frame, library.entries[index]); });
+    if (frame.settings.games && !library.scan.pending() && !library.entries.empty()) return show_games(frame);
 
     gui::gap(std::floor(ImGui::GetContentRegionAvail().y / 3));
     const auto sentence = [&] {
@@ -98,7 +113,7 @@ void central_area(UiFrame& frame) {
         else if (library.problem)
             gui::centered_text(fmt::format("This folder can't be read: {}", *library.problem));
         else
-            gui::centered_text("No .3ds, .cci, .cxi or .cia files in that folder.");
+            show_no_games();
     };
     if (frame.ui.background_texture)
         gui::card(ground_over_picture, sentence);
