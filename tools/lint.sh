@@ -3,6 +3,8 @@
 # the merge base with main, or on main itself the last 50 commits. Needs the release build.
 set -euo pipefail
 cd "$(dirname "$0")/.."
+source tools/prepare.sh
+install_packages build lint
 
 # clang-tidy takes 5 to 30 seconds a file, and CI must stay under 25 minutes even when several hundred changed:
 # it gets the files that changed last, and stops when its time is up.

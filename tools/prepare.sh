@@ -1,4 +1,4 @@
-# Shared by ./run, ./test and .ci/run: installs what is missing and builds. Everything it says goes to
+# Shared by ./run, ./test, tools/lint.sh and .ci/run: installs what is missing and builds. Everything it says goes to
 # standard error, so that standard output is the program's alone.
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
