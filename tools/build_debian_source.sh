@@ -6,6 +6,8 @@
 set -euo pipefail
 package=$1 suite=$2 prefix=$3 recipe=$4
 shift 4
+# The prefix serves every build, whatever flags the first of them has.
+unset CFLAGS CXXFLAGS LDFLAGS
 
 mkdir -p "$(dirname "$prefix")"
 exec 9>"$prefix.lock"
