@@ -314,6 +314,8 @@ TEST_CASE_FIXTURE(ValidatedVulkan,
             formats[i] = {listed[i], VK_COLOR_SPACE_SRGB_NONLINEAR_KHR};
         return VK_SUCCESS;
     };
+    // Only a device that opened with a window may present.
+    device->vk.vkCreateRenderPass = [](auto, auto, auto, VkRenderPass*) { return VK_SUCCESS; };
     const auto chosen_of = [&](std::initializer_list<VkFormat> formats) {
         listed = formats;
         return prepare_swapchain(*device, VK_NULL_HANDLE)->format.format;

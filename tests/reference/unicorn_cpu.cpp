@@ -52,8 +52,8 @@ UnicornCpu::UnicornCpu(Memory& memory, u32 page)
     : code_page(page), below_code{&memory, 0}, above_code{&memory, page + page_size} {
     check(uc_open(UC_ARCH_ARM, UC_MODE_ARM, &engine));
     check(uc_ctl_set_cpu_model(engine, UC_CPU_ARM_11MPCORE));
-    constexpr u32 vfp_full_access = 0xF << 20;
-    set(engine, UC_ARM_REG_C1_C0_2, get(engine, UC_ARM_REG_C1_C0_2) | vfp_full_access);
+    constexpr uc_arm_cp_reg vfp_full_access{.cp = 15, .crn = 1, .opc2 = 2, .val = 0xF << 20};
+    check(uc_reg_write(engine, UC_ARM_REG_CP_REG, &vfp_full_access));
     set(engine, UC_ARM_REG_FPEXC, Cpu{}.fpexc);
 
     const uc_cb_mmio_read_t read = [](uc_engine*, u64 offset, unsigned size, void* data) -> u64 {

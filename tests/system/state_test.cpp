@@ -264,7 +264,7 @@ TEST_CASE("a state loads into the edition that it is from, and not into another 
         put_file(file, image);
         return *boot_console({.recompiled = false}, file);
     };
-    const OwnedSystem game = boot_with("game"sv, "game"sv), other_code = boot_with("game"sv, "Game"sv),
+    const OwnedSystem game = boot_with("data"sv, "data"sv), other_code = boot_with("data"sv, "Data"sv),
                       other_files = boot_with("t\0i\0t\0l"sv, "T\0i\0t\0l"sv);
     const auto load_into = [&](System& system, bool is_older = false) {
         const auto change = [&](MachineState& state) {
