@@ -104,6 +104,25 @@ TEST_CASE("an unrolled loop is entered at its plain instructions, or at every th
     CHECK(entries(nop, at(8)) == addresses({0}));
 }
 
+TEST_CASE("a switch that counts instructions has the cases of its table, whatever that is made of") {
+    constexpr u32 table = 0x00200000;
+    const auto walked = [&](u32 load, std::vector<u8> constants) {
+        GuestModule module = module_of({0xE59F3020, // ldr r3, =table
+                                        0xE3500002, // cmp r0, #2
+                                        branch(2, 9, 0x8A), load,
+                                        0xE08FF100, // add pc, pc, r0, lsl #2
+                                        nop, bx_lr, bx_lr, bx_lr, bx_lr, table});
+        module.constants = std::move(constants);
+        module.constants_base = table;
+        return discover_functions(module).functions.at(origin).instructions;
+    };
+    const Words all_but_7 = addresses({0, 1, 2, 3, 4, 6, 8, 9});
+    CHECK(walked(0xE7D30000, {0, 2, 0}) == all_but_7);                // ldrb r0, [r3, r0]
+    CHECK(walked(0xE19300B0, {0, 0, 2, 0, 0, 0}) == all_but_7);       // ldrh
+    CHECK(walked(0xE19300D0, {0, 2, 0xFC}) == all_but_7);             // ldrsb
+    CHECK(walked(0xE19300F0, {0, 0, 2, 0, 0xFC, 0xFF}) == all_but_7); // ldrsh
+}
+
 TEST_CASE("a Thumb switch has the cases of its table among the constants, and not the next function's") {
     constexpr u32 table = 0x00200000;
     GuestModule module = module_of(

@@ -13,7 +13,7 @@ enum class ControlKind : u8 {
     BranchExchangeImmediate, // BLX to an address: changes the instruction set
     BranchRegister,          // BX or BLX through a register, other than a return
     Return,                  // BX LR, MOV PC, LR, and loads of PC from the stack
-    AddPcTable,              // ADD PC, PC, Rm, LSL #2: a table of branches follows
+    AddPcTable,              // ADD PC, PC, Rm, LSL #2: into what follows
     LoadPcTable,             // LDR PC, [PC, Rm, LSL #2]: a table of addresses follows
     PcWrite,                 // any other write of PC
     LoadPcLiteral,           // LDR PC, [PC, #offset]

@@ -1,5 +1,8 @@
 #include "recompiler/discover/computed_jumps.h"
 
+#include <bit>
+
+#include "base/bytes.h"
 #include "recompiler/discover/plausible.h"
 #include "recompiler/discover/walk.h"
 
@@ -21,6 +24,25 @@ bool index_is_tripled(const GuestModule& module, u32 jump) {
         if (triples && bits(word, 12, 4) == index) return true;
     }
     return false;
+}
+
+/// The nearest instruction before `address` for which that holds.
+std::optional<u32> find_before(const GuestModule& module, u32 address, u32 reach, auto holds) {
+    for (u32 at = address - 4; address - at <= 4 * reach && module.contains(at, 4); at -= 4)
+        if (holds(module.word(at), at)) return at;
+    return std::nullopt;
+}
+
+/// What the table has at `address`, as the ARM instruction would load it.
+std::optional<i32> load_count(const GuestModule& module, u32 load, u32 table, u32 index) {
+    const bool is_word_form = bits(load, 25, 3) == 0b011, is_halfword = !is_word_form && bit(load, 5),
+               is_signed = !is_word_form && bit(load, 6);
+    const u32 size = is_halfword ? 2 : 1;
+    const auto bytes =
+        base::slice(module.constants, u64{table - module.constants_base} + u64{index} * size, size);
+    if (!bytes) return std::nullopt;
+    const u32 value = is_halfword ? base::load<u16>(bytes->data()) : bytes->front();
+    return is_signed ? sign_extend(value, 8 * size) : static_cast<i32>(value);
 }
 
 /// The nearest PUSH of LR in that direction, which begins a function; or else where the search ends.
@@ -63,6 +85,43 @@ std::vector<u32> unrolled_loop_entries(const State& state, u32 jump) {
     std::vector<u32> entries;
     for (size_t i = 0; i < run.size(); i += stride) entries.push_back(run[i]);
     return entries;
+}
+
+std::vector<u32> counted_switch_cases(const State& state, u32 jump) {
+    constexpr u32 max_distance_of_bound = 16, max_distance_of_table = 0x1000;
+    const GuestModule& module = state.module;
+    if (!module.contains(jump - 4, 4)) return {};
+    // LDRB, LDRH, LDRSB or LDRSH of the count, with two registers.
+    const u32 load = module.word(jump - 4);
+    const bool loads_byte = (load & 0x0FF00FF0) == 0x07D00000,
+               loads_other = (load & 0x0FF00F90) == 0x01900090;
+    if (!(loads_byte || loads_other) || bits(load, 12, 4) != bits(module.word(jump), 0, 4)) return {};
+
+    const auto bound = find_before(module, jump, max_distance_of_bound,
+                                   [](u32 word, u32) { return compared_number(word).has_value(); });
+    // In a loop, the table's address may be loaded long before.
+    const auto table = find_before(module, jump, max_distance_of_table, [&](u32 word, u32 address) {
+        const ControlClass control = classify_arm(word, address);
+        return control.kind == ControlKind::LiteralLoad && bits(word, 12, 4) == bits(load, 16, 4);
+    });
+    if (!bound || !table) return {};
+    const u32 slot = classify_arm(module.word(*table), *table).target;
+    if (!module.contains(slot, 4)) return {};
+
+    std::vector<u32> cases;
+    for (u32 index = 0; index <= *compared_number(module.word(*bound)); ++index) {
+        const auto count = load_count(module, load, module.word(slot), index);
+        const u32 address = jump + 8 + static_cast<u32>(4 * count.value_or(0));
+        if (!count || !module.contains(address, 4) || state.kind_at(address) == ByteKind::data) return {};
+        cases.push_back(address);
+    }
+    return cases;
+}
+
+std::optional<u32> compared_number(u32 word) {
+    const bool compares_immediate = (word & 0x0FF0F000) == 0x03500000;
+    if (!compares_immediate) return std::nullopt;
+    return std::rotr(bits(word, 0, 8), static_cast<int>(2 * bits(word, 8, 4)));
 }
 
 bool is_thumb_switch(u16 instruction) {

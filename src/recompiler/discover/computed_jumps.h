@@ -12,6 +12,13 @@ namespace recompiler::discovery {
 /// every third if the index has just been tripled. None when those do not look like code.
 std::vector<u32> unrolled_loop_entries(const State& state, u32 jump);
 
+/// The cases of a `switch` that ends in ADD PC, as gcc writes it since its 13th version: a table of bytes or
+/// halfwords among the constants tells how many instructions to skip. None when it is another ADD PC.
+std::vector<u32> counted_switch_cases(const State& state, u32 jump);
+
+/// The number with which the ARM instruction compares a register, if it does.
+std::optional<u32> compared_number(u32 word);
+
 /// Whether the Thumb instruction is a MOV PC, Rm, with which gcc ends a `switch`.
 bool is_thumb_switch(u16 instruction);
 

@@ -98,7 +98,9 @@ private:
         case ControlKind::PcWrite:
             if (start.thumb && is_thumb_switch(module.halfword(address))) switches.push_back(address);
             return conditional;
-        case ControlKind::AddPcTable: return !branch_table(next) && unrolled_loop(address) && conditional;
+        case ControlKind::AddPcTable:
+            if (counted_switch(address)) return conditional;
+            return !branch_table(next) && unrolled_loop(address) && conditional;
         case ControlKind::LoadPcTable: address_table(address, control.target); return conditional;
         case ControlKind::LoadPcLiteral: literal(control.target, 4); return conditional;
         case ControlKind::LiteralLoad:
@@ -166,10 +168,15 @@ private:
     }
 
     // Whether there is one.
-    bool unrolled_loop(u32 jump) {
-        const std::vector<u32> entries = unrolled_loop_entries(state, jump);
-        pending.insert(pending.end(), entries.begin(), entries.end());
-        return !entries.empty();
+    bool unrolled_loop(u32 jump) { return go_on_at(unrolled_loop_entries(state, jump)); }
+
+    // Whether there is one.
+    bool counted_switch(u32 jump) { return go_on_at(counted_switch_cases(state, jump)); }
+
+    // False for no places.
+    bool go_on_at(const std::vector<u32>& places) {
+        pending.insert(pending.end(), places.begin(), places.end());
+        return !places.empty();
     }
 
     // The table's address may be loaded anywhere in the function, so this waits until all else is walked.
@@ -197,9 +204,8 @@ private:
     u32 table_cases(u32 load, u32 index_register) const {
         if (!module.contains(load - 4, 4)) return default_table_cases;
         const u32 before = module.word(load - 4);
-        const bool compares_immediate = (before & 0x0FF0F000) == 0x03500000;
-        if (!compares_immediate || bits(before, 16, 4) != index_register) return default_table_cases;
-        return std::rotr(bits(before, 0, 8), static_cast<int>(2 * bits(before, 8, 4))) + 1;
+        const auto last = compared_number(before);
+        return last && bits(before, 16, 4) == index_register ? *last + 1 : default_table_cases;
     }
 
     void literal(u32 address, u32 size) {

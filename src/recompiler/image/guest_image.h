@@ -49,6 +49,9 @@ struct GuestModule {
     std::vector<Seed> seeds;
     /// The words among the constants that hold a code address, by their own address. Some are jump tables.
     std::map<u32, u32> constant_pointers;
+    /// Others count instructions. Only the executable's.
+    std::vector<u8> constants;
+    u32 constants_base = 0;
 
     /// Whether all `size` bytes at `address` are code bytes.
     bool contains(u32 address, u32 size = 1) const {

@@ -52,7 +52,9 @@ void seed_pointers(GuestModule& module, std::span<const u8> data) {
     }
 }
 
-void note_constant_pointers(GuestModule& module, std::span<const u8> constants, u32 address) {
+void note_constants(GuestModule& module, std::span<const u8> constants, u32 address) {
+    module.constants.assign(constants.begin(), constants.end());
+    module.constants_base = address;
     for (u32 at = 0; at + size_t{4} <= constants.size(); at += 4) {
         const u32 value = base::load<u32>(&constants[at]);
         if (module.contains(value)) module.constant_pointers[address + at] = value;
@@ -116,7 +118,7 @@ GuestModule build_executable_module(const ExHeaderInfo& exheader, std::span<cons
     }
     seed_pointers(module, segments.rodata);
     seed_pointers(module, segments.data);
-    note_constant_pointers(module, segments.rodata, exheader.rodata.address);
+    note_constants(module, segments.rodata, exheader.rodata.address);
     return module;
 }
 
