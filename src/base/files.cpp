@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/files_system.h"
+#include "base/links.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "base/zeroed_memory.h"
@@ -148,8 +149,7 @@ bool is_link(const std::filesystem::path& path) {
 }
 
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder) {
-    const auto end = follow_links(path), root = follow_links(folder);
-    return end && root && std::ranges::mismatch(*root, *end).in1 == root->end();
+    return place_in(folder, path).has_value();
 }
 
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path) {

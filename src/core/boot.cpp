@@ -6,9 +6,9 @@
 #include "core/loader/log.h"
 #include "core/loader/mods.h"
 #include "core/loader/recompiled_code.h"
+#include "core/saves/save_keeper.h"
 #include "core/services/dsp/firmware_file.h"
 #include "core/services/fs/host_paths.h"
-#include "core/services/fs/save_keeper.h"
 #include "fs/smdh.h"
 #include "fs/title.h"
 

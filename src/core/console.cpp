@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "core/loader/loader.h"
-#include "core/services/fs/save_keeper.h"
+#include "core/saves/save_keeper.h"
 #include "fs/smdh.h"
 
 #include "core/system.h"

@@ -2,7 +2,7 @@
 
 #include "base/bytes.h"
 #include "core/hardware_renderer.h"
-#include "core/services/fs/save_keeper.h"
+#include "core/saves/save_keeper.h"
 #include "core/system.h"
 #include "gpu/interpolation/interpolator.h"
 
@@ -78,7 +78,10 @@ void end_of_frame(System& system) {
     ++system.clocks.frame_count;
     if (system.recompiled.hints && system.clocks.frame_count % frames_between_hints == 0)
         write_hints(*system.recompiled.hints);
-    if (system.fs.keeper) system.fs.keeper->end_of_frame();
+    if (system.fs.keeper) {
+        system.fs.keeper->end_of_frame();
+        if (const auto trouble = system.fs.keeper->take_trouble()) tell_player(system.diagnostics, *trouble);
+    }
     update_clock_page(system);
     system.kernel.rebuild_timer_list();
     drop_lost_renderer(system);

@@ -8,8 +8,8 @@
 #include "base/files.h"
 #include "core/cheats/cheat_file.h"
 #include "core/guest_time.h"
-#include "core/services/fs/save_keeper.h"
-#include "core/services/fs/save_lock.h"
+#include "core/saves/save_keeper.h"
+#include "core/saves/save_lock.h"
 #include "core/services/shared_font/glyphs.h"
 #include "support/bare_console.h"
 #include "support/eventually.h"
@@ -519,7 +519,7 @@ TEST_CASE_FIXTURE(Files, "the player hears of two copies of a game that begin th
     for (const bool is_shared : {false, true}) {
         CAPTURE(is_shared);
         system.fs.keeper = std::make_shared<SaveKeeper>(save);
-        const auto other_copy = is_shared ? take_save_lock(save) : std::nullopt;
+        const auto other_copy = is_shared ? *take_save_lock(save) : std::nullopt;
         CHECK(user({0x084C0242, save_data, 1, 0, 0x200, 4, 8, 0, 0, 1})[1] == 0);
         CHECK(system.diagnostics.untold.size() == (is_shared ? 1 : 0));
         system.fs.keeper.reset();

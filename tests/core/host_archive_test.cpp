@@ -59,12 +59,12 @@ TEST_CASE_FIXTURE(HostArchive, "an archive's folder comes into being with the fi
     SUBCASE("the root") {
         CHECK(code_of(host_archive_create_dir(folder, "/")) == directory_exists);
     }
-    CHECK(read_format_info(folder.path) == FormatInfo{0x40000, 4, 8, true});
+    CHECK(read_format_info(folder) == FormatInfo{0x40000, 4, 8, true});
 
     put_file(format_file_path(folder.path), "\1\0\0\0\2\0\0\0\3\0\0\0\7"sv);
-    CHECK(read_format_info(folder.path) == FormatInfo{1, 2, 3, true});
+    CHECK(read_format_info(folder) == FormatInfo{1, 2, 3, true});
     put_file(format_file_path(folder.path), "twelve bytes");
-    CHECK_FALSE(read_format_info(folder.path));
+    CHECK_FALSE(read_format_info(folder));
 }
 
 TEST_CASE_FIXTURE(HostArchive, "each refusal has its own result, and changes nothing") {
@@ -108,7 +108,7 @@ TEST_CASE_FIXTURE(HostArchive, "deleting does not follow a link out of the archi
     REQUIRE(host_archive_create_dir(folder, "d"));
     std::filesystem::create_directory_symlink(*this / "outside", folder.path / "d" / "link");
     CHECK_FALSE(host_archive_open_dir(folder, "d")->at(0).is_directory);
-    CHECK(host_archive_format(folder.path, {}));
+    CHECK(host_archive_format(folder, {}));
     CHECK(base::is_file(*this / "outside/file"));
 }
 

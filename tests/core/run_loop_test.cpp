@@ -2,8 +2,8 @@
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
+#include "core/saves/save_keeper.h"
 #include "core/services/fs/host_archive.h"
-#include "core/services/fs/save_keeper.h"
 #include "support/bare_console.h"
 #include "support/log_capture.h"
 #include "support/sandbox.h"

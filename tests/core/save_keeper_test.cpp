@@ -2,17 +2,15 @@
 // again.
 #include <map>
 #include <random>
-#include <thread>
 
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
 #include "base/files.h"
-#include "base/system_error.h"
+#include "core/saves/save_keeper.h"
+#include "core/saves/write_layer.h"
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
-#include "core/services/fs/save_keeper.h"
-#include "core/services/fs/save_lock.h"
 #include "support/eventually.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
@@ -26,140 +24,281 @@ namespace files = std::filesystem;
 /// Every entry's contents by its name. A folder's end in "/".
 using Contents = std::map<std::string, std::string>;
 
-void read_tree(const files::path& folder, const std::string& prefix, Contents& contents) {
-    for (const files::path& entry : base::list_folder(folder).value_or({})) {
-        const std::string name = prefix + base::path_to_text(entry.filename());
-        if (base::is_folder(entry)) {
-            contents[name + "/"];
-            read_tree(entry, name + "/", contents);
-        } else {
-            contents[name] = base::read_text_file(entry).value_or("?");
+void add_folder(const HostFolder& save, const std::string& name, Contents& contents) {
+    for (const DirectoryEntry& entry : host_archive_open_dir(save, name).value_or({})) {
+        const std::string inside = name + entry.name;
+        if (entry.is_directory) {
+            contents[inside + '/'];
+            add_folder(save, inside + '/', contents);
+            continue;
         }
+        std::string& text = contents[inside];
+        text.resize(entry.size);
+        const std::span bytes(reinterpret_cast<u8*>(text.data()), text.size());
+        CHECK(host_file_read_at(*host_archive_open_file(save, inside, false), 0, bytes) == entry.size);
     }
 }
 
-/// With the files' times. What another thread removes meanwhile may be missing.
+Contents contents_of(const HostFolder& save) {
+    Contents contents;
+    add_folder(save, "", contents);
+    if (const auto info = read_format_info(save)) contents["format"] = debug_text(*info);
+    return contents;
+}
+
+/// As the host has them, with what lies beside the save.
+Contents files_in(const files::path& folder) {
+    Contents contents;
+    std::error_code gone;
+    for (files::recursive_directory_iterator at(folder, gone), end; !gone && at != end; at.increment(gone))
+        if (base::is_file(at->path()) && at->path().extension() != ".lock")
+            contents[at->path().lexically_relative(folder).generic_string()] =
+                base::read_text_file(at->path()).value_or("?");
+    return contents;
+}
+
 void copy_tree(const files::path& from, const files::path& to) {
-    std::error_code ignored;
-    files::create_directories(to, ignored);
-    for (const files::path& entry : base::list_folder(from).value_or({})) {
-        const files::path copy = to / entry.filename();
-        if (base::is_folder(entry)) {
-            copy_tree(entry, copy);
-        } else if (files::copy_file(entry, copy, ignored)) {
-            files::last_write_time(copy, files::last_write_time(entry, ignored), ignored);
-        }
-    }
+    files::remove_all(to);
+    std::error_code gone;
+    files::copy(from, to, files::copy_options::recursive, gone);
+}
+
+/// What the title's next start finds there.
+Contents next_start(const files::path& home) {
+    SaveKeeper keeper(home / "save");
+    return contents_of({home / "save", ArchiveId::save_data, &keeper});
 }
 
 struct Saves : TempFolder {
-    const files::path home = path / "savedata", save = home / "00000000000000AB";
+    const files::path home = path / "savedata", save = home / "save";
     SaveKeeper keeper{save};
     const HostFolder folder{save, ArchiveId::save_data, &keeper};
 
-    Contents contents(const files::path& place) const {
-        Contents all;
-        read_tree(place, "", all);
-        std::erase_if(all, [](const auto& entry) {
-            return entry.first.ends_with(".lock") || entry.first.find(".undo") != std::string::npos;
-        });
-        return all;
-    }
-    Contents now() const { return contents(home); }
+    Contents now() const { return contents_of(folder); }
 
-    /// What the title's next start finds if the program ends here, and `meanwhile` happens before it.
-    Contents after_the_end(const std::function<void(const files::path& save)>& meanwhile = [](auto&) {
-    }) const {
-        const TempFolder copy;
-        // All at one moment, although the keeper's thread goes on.
+    /// What the disk has at one moment, although the keeper's thread goes on.
+    void copy_disk(const files::path& to) const {
         for (Contents before, after{{"", ""}}; before != after;) {
-            before = after = {};
-            read_tree(undo_folder(save), "", before);
-            files::remove_all(copy.path);
-            copy_tree(home, copy.path);
-            read_tree(undo_folder(save), "", after);
+            before = files_in(home);
+            copy_tree(home, to);
+            after = files_in(to) == before ? files_in(home) : Contents{{"", ""}};
         }
-        meanwhile(copy.path / save.filename());
-        const SaveKeeper next(copy.path / save.filename());
-        return contents(copy.path);
+    }
+    Contents after_the_end() const {
+        const TempFolder copy;
+        copy_disk(copy / "home");
+        return next_start(copy / "home");
     }
 
-    bool write(std::string_view name, std::string_view text) {
+    bool write(std::string_view name, std::string_view text, u64 offset = 0) {
         auto file = host_archive_open_file(folder, name, true);
-        return file && host_file_write_at(*file, 0, base::bytes_of(text));
+        return file && host_file_write_at(*file, offset, base::bytes_of(text));
+    }
+    /// More than the disk has.
+    bool fill_disk(std::string_view name) {
+        auto file = host_archive_open_file(folder, name, true);
+        return file &&
+               host_file_set_size(*file, files::space(path).capacity / 2 + files::space(path).available / 2);
     }
     void let_frames_pass(u32 count) {
         while (count-- != 0) keeper.end_of_frame();
+    }
+    void wait_for_disk() {
+        REQUIRE(eventually([&] {
+            keeper.end_of_frame();
+            return keeper.save().committed.empty();
+        }));
+    }
+};
+
+/// One that a title could make.
+class RandomChange {
+public:
+    explicit RandomChange(u32 seed) : random(seed) {}
+
+    u32 below(u32 end) { return random() % end; }
+
+    /// The result code, and what was read.
+    std::string operator()(const HostFolder& save) {
+        const auto name = [&] {
+            constexpr std::string_view names[] = {"a", "b", "d", "d/a", "d/b", "d/e", "d/e/a", "f/a"};
+            return names[below(std::size(names))];
+        };
+        const std::string_view first = name(), second = name();
+        switch (below(12)) {
+        case 0: return outcome_text(host_archive_create_file(save, first, size()));
+        case 1: return outcome_text(host_archive_delete_file(save, first));
+        case 2: return outcome_text(host_archive_rename_file(save, first, second));
+        case 3: return outcome_text(host_archive_create_dir(save, first));
+        case 4: return outcome_text(host_archive_delete_dir(save, first, below(2) != 0));
+        case 5: return outcome_text(host_archive_rename_dir(save, first, second));
+        case 6: return below(16) == 0 ? outcome_text(host_archive_format(save, {1, 2, below(9), false})) : "";
+        default: break;
+        }
+        auto file = host_archive_open_file(save, first, below(2) != 0);
+        if (!file) return outcome_text(file);
+        if (below(4) == 0) return outcome_text(host_file_set_size(*file, size()));
+        const u64 offset = below(4) == 0 ? size() : 0;
+        std::vector<u8> bytes(size(), static_cast<u8>(below(256)));
+        if (below(4) != 0) return outcome_text(host_file_write_at(*file, offset, bytes));
+        bytes.resize(host_file_read_at(*file, offset, bytes));
+        return std::string(base::text_of(bytes));
+    }
+
+private:
+    /// Up to three pages, and often a whole number of them.
+    u32 size() { return below(4) == 0 ? below(4) << 16 : below(4) == 0 ? below(3 << 16) : below(5000); }
+
+    std::mt19937 random;
+};
+
+} // namespace
+
+TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and that is what it becomes") {
+    const HostFolder plain{path / "plain"};
+    const files::path written = path / "written";
+    FolderSums sums;
+    RandomChange change(1), same_change(1), moment(2);
+    const LogCapture log;
+    for (u32 step = 0; step < 3000; ++step) {
+        CAPTURE(step);
+        const std::string result = change(folder);
+        REQUIRE(result == same_change(plain));
+        if (moment.below(16) == 0) let_frames_pass(1);
+        if (moment.below(32) == 0) REQUIRE(now() == contents_of(plain));
+        if (moment.below(32) != 0 || !keeper.is_saving()) continue;
+
+        REQUIRE(keeper.commit());
+        const SaveLayer& layer = *keeper.save().committed.front();
+        REQUIRE(write_layer(layer, written));
+        REQUIRE(contents_of({written}) == contents_of(plain));
+        add_layer(sums, layer);
+        REQUIRE(digest_of(sums) == digest_of(read_sums(written)));
+    }
+    wait_for_disk();
+    CHECK(contents_of({save}) == contents_of({written}));
+}
+
+TEST_CASE_FIXTURE(Saves, "at any moment the next start finds the last whole save") {
+    RandomChange change(1);
+    Contents last_whole;
+    const LogCapture log;
+    for (u32 step = 0; step < 400; ++step) {
+        CAPTURE(step);
+        change(folder);
+        if (change.below(16) == 0) {
+            REQUIRE(keeper.commit());
+            last_whole = now();
+        }
+        if (change.below(8) == 0) REQUIRE(after_the_end() == last_whole);
+    }
+}
+
+namespace {
+
+/// A save that was committed, and a disk from before that.
+struct Interrupted : Saves {
+    const files::path disk = path / "disk", other_disk = path / "other disk";
+    Contents old, whole;
+    std::shared_ptr<const SaveLayer> layer;
+
+    Interrupted() {
+        const std::string large(200'000, 'o');
+        REQUIRE((write("a", large) && write("b", large) && write("c", "old")));
+        REQUIRE(host_archive_create_dir(folder, "d"));
+        REQUIRE((write("d/a", "old") && write("d/b", "old") && keeper.commit()));
+        old = now();
+        wait_for_disk();
+        copy_disk(disk);
+
+        REQUIRE((write("a", "new", 100'000) && host_archive_delete_file(folder, "b") && write("b", "new")));
+        REQUIRE((host_archive_rename_dir(folder, "d", "e") && write("d", "a file now")));
+        REQUIRE((fill("f", 100'000) && keeper.commit()));
+        whole = now();
+        layer = keeper.save().committed.front();
+    }
+
+    bool fill(std::string_view name, u64 size) { return host_archive_create_file(folder, name, size).ok(); }
+
+    /// As the program leaves the other disk when it ends while the folder takes over change number `at`.
+    void interrupt(bool has_begun, size_t at = 0) {
+        copy_tree(disk, other_disk);
+        const files::path place = other_disk / "save";
+        remove_journal_files(place);
+        const u64 digest = digest_of(has_begun ? read_sums(place, *layer) : read_sums(place));
+        REQUIRE(write_journal(
+            place, {.number = 7, .layer = layer, .folder_digest = digest, .has_begun = has_begun}));
+        SaveLayer made;
+        for (const auto& [name, change] : layer->changes) {
+            if (at-- == 0) return write_half(files::path(place) += name, change);
+            made.changes.emplace(name, change);
+            REQUIRE(write_layer(made, place));
+        }
+    }
+    static void write_half(const files::path& place, const SaveChange& change) {
+        const auto* const file = std::get_if<save_change::File>(&change);
+        if (!file || file->pages.empty() || !base::is_file(place)) return;
+        const auto& [index, page] = *file->pages.begin();
+        REQUIRE(
+            base::write_file_at(place, index * file->page_size, std::span(*page).first(page->size() / 2)));
     }
 };
 
 } // namespace
 
-TEST_CASE_FIXTURE(Saves, "at any moment the save is the last whole one") {
-    std::mt19937 random{1};
-    const auto pick = [&](auto... names) {
-        const std::string_view all[] = {names...};
-        return all[random() % sizeof...(names)];
-    };
-    const auto name = [&] { return pick("a", "b", "d", "d/a", "d/b", "d/e", "d/e/a", "f/a"); };
-    Contents last_whole;
-    const LogCapture log;
-    for (u32 step = 0; step < 1000; ++step) {
-        const std::string text(random() % 5000, static_cast<char>('a' + step % 26));
-        switch (random() % 12) {
-        case 0: (void)host_archive_create_file(folder, name(), random() % 9000); break;
-        case 1: (void)host_archive_delete_file(folder, name()); break;
-        case 2: (void)host_archive_rename_file(folder, name(), name()); break;
-        case 3: (void)host_archive_create_dir(folder, name()); break;
-        case 4: (void)host_archive_delete_dir(folder, name(), random() % 2 != 0); break;
-        case 5: (void)host_archive_rename_dir(folder, name(), name()); break;
-        case 6:
-            if (random() % 8 == 0) (void)host_archive_format(save, {1, 2, step, false}, &keeper);
-            break;
-        case 7: {
-            // The end comes in the middle of a write.
-            const files::path entry = save / "a";
-            if (!base::is_file(entry)) break;
-            REQUIRE(keeper.change(entry, InPlace::copy, [&] {
-                CHECK(base::write_file(entry, text));
-                CHECK(after_the_end() == last_whole);
-                return base::write_file(entry, "whole");
-            }));
-            break;
-        }
-        case 8:
-            REQUIRE(keeper.commit());
-            last_whole = now();
-            break;
-        default: write(name(), text);
-        }
-        CAPTURE(step);
-        if (!keeper.is_saving()) REQUIRE(now() == last_whole);
-        if (random() % 4 == 0) REQUIRE(after_the_end() == last_whole);
+TEST_CASE_FIXTURE(Interrupted, "a start that is interrupted anywhere leaves the save to the next one") {
+    interrupt(false);
+    CHECK(next_start(other_disk) == whole);
+    for (size_t at = 0; at <= layer->changes.size(); ++at) {
+        CAPTURE(at);
+        interrupt(true, at);
+        REQUIRE(next_start(other_disk) == whole);
+        CHECK_FALSE(has_journals(other_disk / "save"));
+        CHECK(contents_of({other_disk / "save"}) == whole);
     }
-    REQUIRE(keeper.commit());
-    CHECK(eventually([&] { return !base::path_exists(undo_folder(save)); }));
 }
 
-TEST_CASE_FIXTURE(Saves, "also when little of a large file changes") {
-    const auto name = save.filename().string() + "/large";
-    std::mt19937 random{1};
-    const auto change = [&] {
-        auto file = host_archive_open_file(folder, "large", true);
-        const std::string text(random() % 1000, static_cast<char>(random()));
-        REQUIRE(host_file_write_at(*file, random() % (3 << 19), base::bytes_of(text)));
+TEST_CASE_FIXTURE(Interrupted, "who puts another save there before the next start keeps it") {
+    const files::path place = other_disk / "save";
+    const std::pair<const char*, std::function<void()>> players[] = {
+        {"fewer files", [&] { files::remove(place / "c"); }},
+        {"more", [&] { put_file(place / "mine", "mine"); }},
+        {"another", [&] { put_file(place / "c", "own"); }},
+        {"none", [&] { files::remove_all(place); }},
     };
-    REQUIRE(write("large", std::string(1 << 20, 'a')));
-    for (u32 step = 0; step < 30; ++step) {
-        REQUIRE(keeper.commit());
-        const Contents whole = now();
-        // Now and then the copy is ready, and the save before on the disk.
-        std::this_thread::sleep_for(std::chrono::milliseconds{random() % 4 * 100});
-        for (u32 count = random() % 4; count != 0; --count) change();
-        CAPTURE(step);
-        const bool same = after_the_end().at(name) == whole.at(name);
-        REQUIRE(same);
+    for (const auto& [what, put_there] : players) {
+        for (const bool has_begun : {false, true}) {
+            CAPTURE(what);
+            CAPTURE(has_begun);
+            interrupt(has_begun);
+            put_there();
+            const Contents own = contents_of({place});
+            CHECK(next_start(other_disk) == own);
+            CHECK(contents_of({place}) == own);
+        }
     }
+    // Only a save that has not begun to go there leaves this one as it was.
+    interrupt(false);
+    put_file(place / "a", "own");
+    CHECK(next_start(other_disk).at("a") == "own");
+}
+
+TEST_CASE_FIXTURE(Interrupted, "a journal that the disk has lost a part of was never begun, and goes") {
+    interrupt(false);
+    const files::path file = other_disk / "save.2.journal";
+    for (const u64 size : {*base::size_of_file(file) - 1, u64{40}, u64{7}, u64{0}}) {
+        interrupt(false);
+        REQUIRE(base::set_file_size(file, size));
+        CHECK(next_start(other_disk) == old);
+        CHECK_FALSE(has_journals(other_disk / "save"));
+    }
+}
+
+TEST_CASE_FIXTURE(Interrupted, "a disk that has become read-only has no lock, and still the last save") {
+    interrupt(true, 3);
+    files::remove(other_disk / "save.lock");
+    files::create_directory(other_disk / "save.lock");
+    CHECK(next_start(other_disk) == whole);
 }
 
 TEST_CASE_FIXTURE(Saves, "a title that never commits has saved after two quiet seconds") {
@@ -181,88 +320,44 @@ TEST_CASE_FIXTURE(Saves, "a title that never commits has saved after two quiet s
     }
 }
 
-TEST_CASE_FIXTURE(Saves, "who puts another save there before the next start keeps it") {
-    REQUIRE(write("a", "old"));
-    REQUIRE(write("b", "old"));
-    REQUIRE(keeper.commit());
-    const Contents old = now();
-    REQUIRE(write("a", "new"));
-    CHECK(after_the_end() == old);
-
-    const auto a = save.filename().string() + "/a";
-    const auto stays = [&](const std::function<void(const files::path&)>& meanwhile) {
-        Contents left;
-        const Contents found = after_the_end([&](const files::path& place) {
-            meanwhile(place);
-            left = contents(place.parent_path());
-        });
-        return found == left;
-    };
-    // Not at once, for some systems tell a file's time in whole seconds.
-    CHECK(stays([](const files::path& place) {
-        put_file(place / "a", "mine");
-        files::last_write_time(place / "a", files::file_time_type::clock::now() + std::chrono::seconds{2});
-    }));
-    CHECK(stays([](const files::path& place) { files::remove_all(place); }));
-    CHECK(stays([&](const files::path& place) {
-        files::remove_all(place);
-        put_file(place / "a", "from last year");
-        files::last_write_time(place / "a", files::file_time_type::clock::now() - std::chrono::years{1});
-    }));
-    CHECK_FALSE(stays([](const files::path&) {}));
-    // As Windows dates the last change.
-    CHECK_FALSE(stays([](const files::path& place) {
-        for (const files::path& step : base::list_folder(undo_folder(place)).value_or({})) {
-            const files::path until = step / "until";
-            if (!base::is_file(until)) continue;
-            files::last_write_time(until,
-                                   std::chrono::floor<std::chrono::seconds>(files::last_write_time(until)));
-        }
-    }));
-}
-
-TEST_CASE_FIXTURE(Saves, "a second copy of the program neither takes back nor keeps anything") {
-    REQUIRE(write("a", "old"));
-    REQUIRE(keeper.commit());
+TEST_CASE_FIXTURE(Saves, "a second copy of the program neither takes anything up nor holds it back") {
+    REQUIRE((write("a", "old") && keeper.commit()));
+    wait_for_disk();
     CHECK(is_save_in_use(save));
     REQUIRE(write("a", "new"));
 
     SaveKeeper second(save);
-    CHECK(*base::read_text_file(save / "a") == "new");
     const HostFolder same{save, ArchiveId::save_data, &second};
+    CHECK(contents_of(same).at("a") == "old");
     auto file = host_archive_open_file(same, "b", true);
     REQUIRE(host_file_write_at(*file, 0, base::bytes_of("other")));
     CHECK_FALSE(second.is_saving());
-    REQUIRE(keeper.commit());
-    CHECK(*base::read_text_file(save / "a") == "new");
     CHECK(*base::read_text_file(save / "b") == "other");
-}
-
-TEST_CASE_FIXTURE(Saves, "nor does it touch the copies that the first one has ready") {
-    REQUIRE(write("large", std::string(1 << 20, 'a')));
     REQUIRE(keeper.commit());
-    const files::path copies = undo_folder(save) / "copies";
-    const auto ready = [&] { return base::list_folder(copies).value_or({}); };
-    REQUIRE(eventually([&] { return ready().size() == 1 && is_large(ready().front()); }));
-    const auto before = ready();
-    {
-        SaveKeeper second(save);
-        REQUIRE(second.change(save / "b", InPlace::copy, [&] { return base::write_file(save / "b", ""); }));
-    }
-    CHECK(ready() == before);
+    wait_for_disk();
+    CHECK(contents_of(same).at("a") == "new");
+    CHECK(contents_of(same).at("b") == "other");
 }
 
-TEST_CASE_FIXTURE(Saves,
-                  "a save that a loaded state leaves unfinished is taken back, and the next one counts") {
-    REQUIRE((write("a", "old") && keeper.commit()));
+TEST_CASE_FIXTURE(Saves, "what a loaded state leaves unfinished is gone, and what it had begun is there") {
+    REQUIRE((write("a", std::string(100'000, 'o')) && write("b", "old") && keeper.commit()));
     const Contents old = now();
-    const auto full = base::reason_of(std::make_error_code(std::errc::no_space_on_device));
-    CHECK_FALSE(keeper.change(save / "a", InPlace::copy, [&]() -> base::Result<void> { return full; }));
-    REQUIRE(write("b", "half"));
-    keeper.abandon();
+    REQUIRE((write("a", "half", 90'000) && write("c", "half")));
+    const SaveLayer begun = keeper.save().begun;
+    CHECK_FALSE(fill_disk("b"));
+    keeper.take_up({});
     CHECK(now() == old);
-    REQUIRE(write("b", "new"));
-    CHECK(keeper.commit());
+
+    // By now there is a newer save, with a file of another size.
+    REQUIRE((write("a", std::string(70'000, 'n')) && write("b", "new") && keeper.commit()));
+    keeper.take_up(begun);
+    REQUIRE((write("b", "rest") && keeper.commit()));
+    CHECK(now().at("a").starts_with('n'));
+    CHECK(now().at("a").substr(89'998, 8) == "oohalfoo");
+    CHECK(now().at("c") == "half");
+    wait_for_disk();
+    REQUIRE((write("b", "next") && keeper.commit()));
+    CHECK(after_the_end() == now());
 }
 
 TEST_CASE_FIXTURE(Saves,
@@ -272,7 +367,7 @@ TEST_CASE_FIXTURE(Saves,
     const Contents before = now();
     files::rename(home, path / "away");
     CHECK_FALSE(write("b", "2"));
-    CHECK_FALSE(host_archive_format(save, {}, &keeper));
+    CHECK_FALSE(host_archive_format(folder, {}));
     CHECK_FALSE(base::path_exists(home));
     files::rename(path / "away", home);
     CHECK(now() == before);
@@ -280,14 +375,11 @@ TEST_CASE_FIXTURE(Saves,
 }
 
 TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one whole") {
-    REQUIRE(write("a", "old"));
-    REQUIRE(write("b", "old"));
-    REQUIRE(keeper.commit());
+    REQUIRE((write("a", "old") && write("b", "old") && keeper.commit()));
     const Contents old = now();
     const auto fill_up = [&] {
         REQUIRE(write("a", "new"));
-        const auto full = base::reason_of(std::make_error_code(std::errc::no_space_on_device));
-        CHECK_FALSE(keeper.change(save / "b", InPlace::copy, [&]() -> base::Result<void> { return full; }));
+        CHECK_FALSE(fill_disk("b"));
     };
     fill_up();
     CHECK_FALSE(keeper.commit());
@@ -299,8 +391,7 @@ TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one w
 
     // A title that does not look whether it could write.
     fill_up();
-    const auto go_on = [&] { return base::write_file(save / "b", "half"); };
-    REQUIRE(keeper.change(save / "b", InPlace::copy, go_on, FilePart{2, 2}));
+    REQUIRE(write("b", "half", 4));
     REQUIRE(host_archive_rename_file(folder, "b", "c"));
     CHECK_FALSE(keeper.commit());
     CHECK(now() == old);
@@ -309,4 +400,38 @@ TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one w
     REQUIRE(write("b", "new, once there was room"));
     CHECK(keeper.commit());
     CHECK(now() != old);
+}
+
+TEST_CASE_FIXTURE(Saves, "a backup that is another name of a save's file stays as it is" *
+                             doctest::skip(base::on_windows)) {
+    REQUIRE((write("a", std::string(100'000, 'o')) && keeper.commit()));
+    wait_for_disk();
+    files::create_hard_link(save / "a", path / "backup");
+    REQUIRE((write("a", "new") && keeper.commit()));
+    wait_for_disk();
+    CHECK(*base::read_text_file(path / "backup") == std::string(100'000, 'o'));
+    CHECK(*base::read_text_file(save / "a") == "new" + std::string(99'997, 'o'));
+}
+
+TEST_CASE("a save that cannot go into its folder waits beside it, and the player hears of it" *
+          doctest::skip(base::on_windows)) {
+    const TempFolder home;
+    const files::path save = home / "save";
+    put_file(home / "outside/a", "mine");
+    put_file(save / "b", "");
+    files::create_directory_symlink(home / "outside", save / "d");
+    auto layer = std::make_shared<SaveLayer>();
+    layer->put("/d/a", save_change::File{.size = 7});
+    REQUIRE(write_journal(save, {.number = 1, .layer = layer, .folder_digest = digest_of(read_sums(save))}));
+
+    SaveKeeper keeper(save);
+    const HostFolder folder{save, ArchiveId::save_data, &keeper};
+    const LogCapture log;
+    CHECK(eventually([&] { return keeper.take_trouble().has_value(); }));
+    CHECK(keeper.save().size_of("/d/a") == 7);
+    CHECK(*base::read_text_file(home / "outside/a") == "mine");
+
+    files::remove(save / "d");
+    CHECK(eventually([&] { return !has_journals(save); }));
+    CHECK(*base::size_of_file(save / "d/a") == 7);
 }

@@ -1,8 +1,11 @@
 #include <doctest/doctest.h>
 
 #include "base/files.h"
+#include "core/saves/save_journal.h"
 #include "core/state/save_state.h"
 #include "frontend/boot/boot.h"
+#include "frontend/states/slots.h"
+#include "support/eventually.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
 #include "support/playing.h"
@@ -13,16 +16,18 @@ using namespace core;
 
 TEST_CASE("a title saves, reads its RomFS, and finds its save on the next run") {
     const TempFolder data;
-    const auto first = boot_title("files", {.data_dir = data.path});
+    auto first = boot_title("files", {.data_dir = data.path});
     REQUIRE(run_frames(*first, 60) == StepOutcome::exited);
     CHECK(printed_text(*first) == expected_text("files"));
     CHECK(first->ipc.unhandled_commands.empty());
     CHECK(*base::list_folder(data.path) == std::vector{data / "user"});
+    first.reset();
 
-    const auto second = boot_title("files", {.data_dir = data.path});
+    auto second = boot_title("files", {.data_dir = data.path});
     REQUIRE(run_frames(*second, 60) == StepOutcome::exited);
     CHECK(printed_text(*second).starts_with("this is run 2\n"));
     const auto save = data / fmt::format("user/savedata/{:016X}/slots/count.sav", second->kernel.program_id);
+    second.reset();
     CHECK(*base::read_file(save) == std::vector<u8>{'R', 'U', 'N', 'S', 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
 }
 
@@ -48,19 +53,67 @@ TEST_CASE("the card has a stand-in for the sound firmware, and never in place of
     CHECK(base::list_folder(card / "3DS")->size() == 1);
 }
 
-TEST_CASE_FIXTURE(Playing, "a game that is ended while it saves finishes its save first") {
+namespace {
+
+/// The page that a diary has in all of its eight files.
+u32 page_in(const std::filesystem::path& save) {
+    const auto files = *base::list_folder(save);
+    REQUIRE(files.size() == 8);
+    const auto page = *base::read_file(files.front());
+    for (const auto& file : files) CHECK(*base::read_file(file) == page);
+    return page.at(0);
+}
+
+std::filesystem::path save_of(const System& system) {
+    return system.fs.user_dir / "savedata" / fmt::format("{:016X}", system.kernel.program_id);
+}
+
+void play_until(System& system, std::string_view line, bool saving) {
+    while (printed_text(system).find(line) == std::string::npos || is_saving(system) != saving)
+        REQUIRE(run_frame(system) == StepOutcome::running);
+}
+
+} // namespace
+
+TEST_CASE_FIXTURE(Playing,
+                  "a game that is ended, or goes on from a state, while it saves finishes its save first") {
     for (const char* title : {"diary/commits", "diary/rests"}) {
+        app.data_dir = folder / title;
         boot(title);
-        const auto save =
-            app.game->system->fs.user_dir / "savedata" / fmt::format("{:016X}", *program_id_of(system()));
-        const auto begun = [&] { return printed_text(system()).find("begins") != std::string::npos; };
-        while (!begun() || !is_saving(system())) run_frames(1);
+        const auto save = save_of(system());
+        play_until(system(), "begins 1", true);
+        save_state_slot(app);
+        play_until(system(), "begins 2", true);
+        load_state_slot(app);
+        CHECK(printed_text(system()).find("begins 2") == std::string::npos);
+        CHECK(eventually([&] { return !has_journals(save); }));
+        CHECK(page_in(save) == 2);
+
+        play_until(system(), "begins 2", true);
+        play_until(system(), "begins 3", true);
         stop_game(app);
-        const auto files = *base::list_folder(save);
-        REQUIRE(files.size() == 8);
-        for (const auto& file : files) CHECK(*base::read_file(file) == *base::read_file(files.front()));
-        CHECK_FALSE(base::path_exists(std::filesystem::path(save) += ".undo"));
+        CHECK(page_in(save) == 3);
     }
+}
+
+TEST_CASE("a state from the middle of a save makes that whole again, and one that is loaded there leaves the "
+          "old one") {
+    const TempFolder data;
+    auto title = boot_title("diary/commits", {.data_dir = data.path});
+    const auto save = save_of(*title);
+    play_until(*title, "begins 2", true);
+    run_frames(*title, 2);
+    const auto state = *save_state(*title, StateRegions::compressed);
+
+    play_until(*title, "ends 4", false);
+    REQUIRE(load_state(*title, state));
+    play_until(*title, "ends 2", false);
+    const auto between = *save_state(*title, StateRegions::compressed);
+    play_until(*title, "begins 3", true);
+    run_frames(*title, 2);
+    REQUIRE(load_state(*title, between));
+    title.reset();
+    CHECK(page_in(save) == 2);
 }
 
 TEST_CASE("two modules call each other, wherever they are loaded, and leave nothing behind") {

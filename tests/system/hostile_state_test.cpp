@@ -5,9 +5,11 @@
 #include <random>
 
 #include "base/environment.h"
+#include "core/state/begun_save.h"
 #include "core/state/records/records.h"
 #include "core/state/save_state.h"
 #include "support/log_capture.h"
+#include "support/packaged.h"
 #include "support/sandbox.h"
 #include "support/state_damage.h"
 #include "support/states.h"
@@ -22,6 +24,9 @@ using Bytes = std::vector<u8>;
 /// The states come from a console that is further on than the victim, so that any part of one would show.
 struct Victim {
     Victim() {
+        // All three have this save, and none makes it.
+        put_file(source->fs.user_dir / "savedata" / fmt::format("{:016X}/diary", source->kernel.program_id),
+                 "");
         play_frames(*source, 15);
         furnish_services(*source);
         good = *capture_raw_parts_state(*source);
@@ -151,6 +156,13 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
     const auto archive_at = [](const char* root) { return OpenArchive{ArchiveId::extra_data, {}, root}; };
     const auto file_at = [](const char* path) { return SavedOpenFile{9, "", saved_source::HostFile{path}}; };
 
+    const auto has_begun = [](MachineState& state, std::string_view name, SaveChange change) {
+        SaveLayer begun;
+        begun.put(name, std::move(change));
+        state.run_state.cheat_values.clear();
+        save_begun_save(begun, state.run_state.cheat_values);
+    };
+
 #define FORGED(change)                                                                                       \
     [&](MachineState& state) {                                                                               \
         [[maybe_unused]] ConsoleParts& parts = state.parts;                                                  \
@@ -197,6 +209,9 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
         {FORGED(parts.uds.pending_join->thread = 99), impossible("wireless network")},
         {FORGED(parts.dlp.guest_records.resize(16)), impossible("Download Play")},
         {FORGED(parts.ldr_ro.copies.begin()->second.mapped_length = 1u << 31), impossible("module loader")},
+        {FORGED(has_begun(state, "/../keys", save_change::Removed())), impossible("save")},
+        {FORGED(has_begun(state, "", save_change::File())), impossible("save")},
+        {FORGED(has_begun(state, "/a", save_change::File{.size = 1, .kept = 2})), impossible("save")},
     };
 #undef FORGED
     for (const auto& [change, what, sentence] : cases)

@@ -4,8 +4,8 @@
 #include "base/files.h"
 #include "core/boot.h"
 #include "core/console.h"
+#include "core/services/fs/host_archive.h"
 #include "core/services/fs/rom_archives.h"
-#include "core/services/fs/save_keeper.h"
 #include "core/state/save_state.h"
 #include "support/fake_renderer.h"
 #include "support/log_capture.h"
@@ -51,8 +51,6 @@ TEST_CASE_FIXTURE(TwoConsoles,
     CHECK(file.size() < 4 << 20);
     CHECK(course.find("frame 110: ") != course.npos);
 
-    // The title is one that commits, so each load takes its unfinished save back, with the file that is open.
-    REQUIRE(there->fs.keeper->commit());
     // First forwards in time, then twice backwards.
     const std::function<base::Result<void>()> loads[] = {[&] { return load_state(*there, file); },
                                                          [&] { return load_state(*there, raw_file); },
@@ -62,9 +60,15 @@ TEST_CASE_FIXTURE(TwoConsoles,
         CHECK(play_frames(*there, 75) == course);
         CHECK(memory_digest(*there) == memory);
     }
-    CHECK(*base::read_file(there->fs.user_dir / "savedata" / fmt::format("{:016X}", here->kernel.program_id) /
-                           "diary") ==
-          *base::read_file(std::get<file_source::HostFile>(here->fs.files.rbegin()->second.source).path));
+    // The state also has what the title had begun to save.
+    const auto diary = [](const System& system) {
+        const auto& file = std::get<file_source::HostFile>(system.fs.files.rbegin()->second.source);
+        std::vector<u8> bytes(host_file_size(file));
+        host_file_read_at(file, 0, bytes);
+        return bytes;
+    };
+    CHECK(diary(*there).size() > 0);
+    CHECK(diary(*there) == diary(*here));
 }
 
 TEST_CASE_FIXTURE(TwoConsoles, "every service comes back whole, and what belongs to the computer follows") {

@@ -4,7 +4,7 @@
 #include "base/bytes.h"
 #include "base/text.h"
 #include "core/kernel/calls.h"
-#include "core/services/fs/save_keeper.h"
+#include "core/saves/save_keeper.h"
 #include "core/system.h"
 
 namespace core {

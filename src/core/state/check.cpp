@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/state/begun_save.h"
 #include "core/state/edition.h"
 #include "core/state/idle_filters.h"
 #include "core/state/kept_objects.h"
@@ -106,6 +107,7 @@ base::Result<void> check_values(const MachineState& state, const memory::Physica
         {"wireless network", network_is_sound(parts.uds, parts.kernel.threads.size())},
         {"Download Play", download_play_is_sound(parts.dlp)},
         {"module loader", copies_are_sound(parts.ldr_ro, physical)},
+        {"save", begun_save_in(state.run_state.cheat_values).ok()},
     };
     for (const auto& [part, sound] : findings) {
         if (!sound) return base::fail("the state could not be read, its {} holds impossible values", part);

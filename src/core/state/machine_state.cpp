@@ -2,8 +2,9 @@
 
 #include "core/gpu_view.h"
 #include "core/room/client.h"
-#include "core/services/fs/save_keeper.h"
+#include "core/saves/save_keeper.h"
 #include "core/services/wireless/loaded_state.h"
+#include "core/state/begun_save.h"
 #include "core/state/edition.h"
 #include "core/state/idle_filters.h"
 
@@ -28,13 +29,13 @@ RunState capture_run_state(const System& system) {
     }
     if (system.title.game) run.cheat_values.push_back(saved_edition(system.title.edition));
     save_idle_filters(system.dsp, run.cheat_values);
+    if (system.fs.keeper) save_begun_save(system.fs.keeper->save().begun, run.cheat_values);
     return run;
 }
 
 void restore_parts(System& system, ConsoleParts& parts) {
-    if (system.fs.keeper) system.fs.keeper->abandon();
     static_cast<ConsoleParts&>(system) = std::move(parts);
-    // An open file may have gone with the unfinished save.
+    // An open file may have come or gone with an unfinished save.
     system.fs.rebind_user_dir(system.kernel.program_id);
     // Both are so already in a state that was saved between two frames. Otherwise an instruction would run
     // twice, and a due timer that the list lacks would stop time for ever.
@@ -94,6 +95,7 @@ base::Result<std::vector<u8>> capture_machine_state(System& system) {
 void restore_machine_state(System& system, MachineState state) {
     const FormerNetwork network = former_network(system);
     restore_memory_map(system.memory, std::move(state.memory_map));
+    if (system.fs.keeper) system.fs.keeper->take_up(begun_save_in(state.run_state.cheat_values).value_or({}));
     restore_parts(system, state.parts);
     settle_loaded_network(system, network);
     update_host_sources(system);

@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "core/state/save_state.h"
 #include "frontend/app.h"
+#include "frontend/boot/last_save.h"
 
 namespace frontend {
 
@@ -18,6 +19,7 @@ std::string time_since(const App& app, Instant start) {
 }
 
 bool load_raw_parts(App& app, const core::RawPartsState& state) {
+    finish_save(app);
     const Instant start = app.clock.now();
     const auto loaded = load_raw_parts_state(*app.game->system, state);
     if (loaded)
@@ -28,6 +30,7 @@ bool load_raw_parts(App& app, const core::RawPartsState& state) {
 }
 
 bool load_file(App& app, std::span<const u8> file) {
+    finish_save(app);
     const Instant start = app.clock.now();
     const auto loaded = load_state(*app.game->system, file);
     if (loaded)

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "core/state/save_state.h"
 #include "frontend/app.h"
+#include "frontend/boot/last_save.h"
 
 namespace frontend {
 
@@ -35,11 +36,12 @@ base::Result<void> write_slot(core::System& system, const Path& path) {
 }
 
 /// The error is the whole message.
-base::Result<void> read_slot(core::System& system, const Path& path, u8 slot) {
+base::Result<void> read_slot(App& app, const Path& path, u8 slot) {
     const auto file = base::read_file(path);
     if (!file && !base::path_exists(path)) return base::fail("Slot {} has no state saved.", slot);
     if (!file) return base::fail("The state could not be read, {}", file.error());
-    if (const auto loaded = load_state(system, *file); !loaded)
+    finish_save(app);
+    if (const auto loaded = load_state(*app.game->system, *file); !loaded)
         return base::fail("The state could not be loaded, {}.", loaded.error());
     return {};
 }
@@ -97,7 +99,7 @@ void load_state_slot(App& app) {
     const auto path = state_slot_path(app, slot);
     if (!path) return;
 
-    if (const auto loaded = read_slot(*app.game->system, *path, slot)) {
+    if (const auto loaded = read_slot(app, *path, slot)) {
         logger.info("loaded the state from {}", base::path_to_text(*path));
         app.ui.notice = Notice{fmt::format("Loaded slot {}", slot), app.clock.now()};
         // The state's memory holds the slider as it stood when it was saved.

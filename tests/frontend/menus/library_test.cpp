@@ -3,8 +3,8 @@
 
 #include "base/environment.h"
 #include "base/files.h"
+#include "core/saves/save_lock.h"
 #include "core/services/fs/host_paths.h"
-#include "core/services/fs/save_lock.h"
 #include "frontend/boot/boot.h"
 #include "frontend/settings/store.h"
 #include "frontend/ui/windows/recompile.h"
@@ -32,7 +32,7 @@ TEST_CASE_FIXTURE(Clicking, "a game whose save another program plays on starts o
     const auto save = core::savedata_dir(folder / "user", running_program_id(app.game).value());
     stop_game(app);
     REQUIRE(base::create_folders(save));
-    auto elsewhere = core::take_save_lock(save);
+    auto elsewhere = *core::take_save_lock(save);
     REQUIRE(elsewhere);
 
     const ui_command::StartGame start{title_file("marks.cxi")};

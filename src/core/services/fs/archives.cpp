@@ -6,9 +6,9 @@
 #include "core/services/fs/archive_rules.h"
 #include "core/services/fs/guest_path.h"
 #include "core/services/fs/host_archive.h"
+#include "core/services/fs/host_entries.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
-#include "core/services/fs/save_keeper.h"
 #include "core/services/fs/sessions.h"
 
 #include "core/system.h"
@@ -54,14 +54,14 @@ FsOutcome<> create_coin_archive(const Path& folder) {
     std::vector<u8> bytes;
     for (const u32 word : {magic, coins, 0u, 0u, last_counted_on}) base::append(bytes, word);
 
-    TRY(host_archive_format(folder, {}));
+    TRY(host_archive_format({folder}, {}));
     if (!base::write_file(folder / "gamecoin.dat", bytes)) return fs_result::not_formatted;
     return {};
 }
 
 FsOutcome<> open_host_archive_root(const FsService& service, const ArchiveRules& rules,
                                    std::span<const u8> path, const Path& folder) {
-    if (base::is_folder(folder)) return {};
+    if (host_entry::is_folder(service.keeper.get(), folder)) return {};
     if (rules.id == ArchiveId::shared_extra_data && path_word(path, 1) == coin_archive)
         return create_coin_archive(folder);
     if (rules.made_by_opening && base::create_folders(folder)) provide_firmware_file(folder);
@@ -81,11 +81,12 @@ std::optional<FormatInfo> find_format_info(const System& system, const ArchiveRu
                                            std::span<const u8> path) {
     const auto folder = archive_host_dir(system, rules, path);
     if (!folder) return std::nullopt;
-    if (const auto stored = read_format_info(*folder)) return stored;
+    SaveKeeper* const keeper = system.fs.keeper.get();
+    if (const auto stored = read_format_info({*folder, rules.id, keeper})) return stored;
     // A save that the player copied in comes without its format file; the title would wipe an unformatted
     // one.
     const bool was_copied_in =
-        rules.id == ArchiveId::save_data && !base::list_folder(*folder).value_or({}).empty();
+        rules.id == ArchiveId::save_data && !host_entry::list(keeper, *folder).value_or({}).empty();
     if (was_copied_in || is_taken_for_granted(system.fs, rules.id, *folder))
         return default_format_info(*folder);
     return std::nullopt;
@@ -98,7 +99,7 @@ void make_extra_data(System& system, CommandBuffer request, u64 id, u32 icon_wor
     const FsOutcome<> outcome =
         base::is_folder(folder)
             ? FsOutcome<>{}
-            : host_archive_format(folder, {.directories = request[5], .files = request[6]});
+            : host_archive_format({folder}, {.directories = request[5], .files = request[6]});
     fs_log.debug("fs: create extra data {} -> {}", byte_list_text(description), outcome_text(outcome));
     reply(request, code_of(outcome), {}, {request[icon_word], request[icon_word + 1]});
 }
@@ -149,7 +150,7 @@ void close(System& system, CommandBuffer request) {
 /// Whoever starts a game that runs elsewhere too is told so at once if it has a save, and otherwise here.
 FsOutcome<> make_save_data(System& system, const FormatInfo& info) {
     SaveKeeper* const keeper = system.fs.keeper.get();
-    const auto outcome = host_archive_format(own_savedata_dir(system), info, keeper);
+    const auto outcome = host_archive_format({own_savedata_dir(system), ArchiveId::save_data, keeper}, info);
     tell_if_host_failed(system, code_of(outcome));
     if (outcome && keeper && keeper->is_shared())
         tell_player(system.diagnostics, "Another Morvek is running this game with the same save data, and "

@@ -254,7 +254,7 @@ constexpr Command commands[] = {
 u64 size_of(const FileSource& source) {
     return std::visit(overloaded{
                           [](const ImageRange& range) { return range.size; },
-                          [](const HostFile& host) { return base::size_of_file(host.path).value_or(0); },
+                          [](const HostFile& host) { return host_file_size(host); },
                           [](const Owned& owned) { return u64{owned.bytes.size()}; },
                           [](const Layered& layered) { return layered.overlay->size; },
                       },

@@ -4,22 +4,19 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
-#include "base/system_error.h"
 #include "base/text.h"
+#include "core/saves/disk_room.h"
 #include "core/services/fs/archive_rules.h"
 #include "core/services/fs/folder_names.h"
+#include "core/services/fs/host_entries.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
-#include "core/services/fs/save_keeper.h"
-#include "fs/region.h"
 
 namespace core {
 
 namespace {
 
 using Path = std::filesystem::path;
-using base::is_folder;
-using base::path_exists;
 using file_source::HostFile;
 
 ResultCode log_host_error(const Path& path, const base::Error& error) {
@@ -32,14 +29,8 @@ const EntryResults& results_in(ArchiveId archive) {
     return find_archive_rules(archive)->entries;
 }
 
-/// Titles are told of a full disk then too, but a save that asked for it is no less whole.
-base::Error larger_than_disk() {
-    return base::reason_of(std::make_error_code(std::errc::file_too_large));
-}
-
 ResultCode code_of_failure(const base::Error& error, ArchiveId archive) {
-    return base::is_disk_full(error) || error == larger_than_disk() ? results_in(archive).disk_full
-                                                                    : fs_result::host_failure;
+    return is_want_of_room(error) ? results_in(archive).disk_full : fs_result::host_failure;
 }
 
 FsOutcome<> on_host(const Path& path, const base::Result<void>& result,
@@ -50,7 +41,8 @@ FsOutcome<> on_host(const Path& path, const base::Result<void>& result,
 }
 
 FsOutcome<HostPlace> find_place(const HostFolder& folder, std::string_view path) {
-    return host_archive_resolve(folder.path, path, find_archive_rules(folder.archive)->ignores_case);
+    return host_archive_resolve(folder.path, path, find_archive_rules(folder.archive)->ignores_case,
+                                folder.keeper);
 }
 
 FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
@@ -59,110 +51,67 @@ FsOutcome<Path> resolve(const HostFolder& folder, std::string_view path) {
     return std::move(place->path);
 }
 
-/// Whatever makes, changes or removes an entry goes through here.
-base::Result<void> apply(SaveKeeper* keeper, const Path& entry, auto change, InPlace in_place = InPlace::copy,
-                         std::optional<FilePart> part = {}) {
-    return keeper ? keeper->change(entry, in_place, change, part) : change();
+bool exists(const HostFolder& folder, const Path& entry) {
+    return host_entry::exists(folder.keeper, entry);
 }
 
-base::Result<void> remove(SaveKeeper* keeper, const Path& entry) {
-    const auto change = [&] { return base::remove_tree(entry); };
-    return apply(keeper, entry, change, InPlace::nothing);
+bool is_folder(const HostFolder& folder, const Path& entry) {
+    return host_entry::is_folder(folder.keeper, entry);
 }
 
-base::Result<void> make_folder(SaveKeeper* keeper, const Path& folder) {
-    return apply(keeper, folder, [&] { return base::create_folders(folder); });
-}
-
-base::Result<void> move(SaveKeeper* keeper, const Path& from, const Path& to) {
-    return keeper ? keeper->rename(from, to) : base::rename_file(from, to);
-}
-
-base::Result<void> write_format_file(const Path& folder, const FormatInfo& info, SaveKeeper* keeper) {
+base::Result<void> write_format_file(const HostFolder& folder, const FormatInfo& info) {
     std::vector<u8> bytes;
     for (const u32 word : {info.total_size, info.directories, info.files, u32{info.duplicate_data}})
         base::append(bytes, word);
-    const Path file = format_file_path(folder);
-    return apply(keeper, file, [&] { return base::write_file(file, bytes); });
+    const Path file = format_file_path(folder.path);
+    TRY(host_entry::make_file(folder.keeper, file, bytes.size()));
+    return host_entry::write_at(folder.keeper, file, 0, bytes);
 }
 
 base::Result<void> ensure_archive_dir(const HostFolder& folder) {
-    const Path& path = folder.path;
-    if (is_folder(path)) return {};
-    TRY(make_folder(folder.keeper, path));
-    if (path_exists(format_file_path(path))) return {};
-    return write_format_file(path, default_format_info(path), folder.keeper);
-}
-
-/// The last of a disk is for other programs, which suffer without it.
-base::Result<void> require_room(const Path& file, u64 bytes) {
-    constexpr u64 most_kept_free = 256 << 20;
-    // A file without a place here never opens, and Windows' library would throw.
-    const Path folder = file.parent_path();
-    if (folder.empty()) return {};
-    std::error_code unknown;
-    const auto disk = std::filesystem::space(folder, unknown);
-    const u64 kept_free = std::min<u64>(most_kept_free, disk.capacity / 16);
-    if (!unknown && bytes > disk.capacity) return larger_than_disk();
-    if (unknown || (disk.available >= kept_free && disk.available - kept_free >= bytes)) return {};
-    return base::reason_of(std::make_error_code(std::errc::no_space_on_device));
-}
-
-base::Result<void> write_with_room(const Path& file, u64 offset, std::span<const u8> bytes) {
-    const u64 size = base::size_of_file(file).value_or(0);
-    const u64 end = std::max(fs::saturating_add(offset, bytes.size()), size);
-    // Else the file does not grow and has no hole to fill, so the disk gives nothing.
-    if (end > base::size_on_disk(file)) TRY(require_room(file, std::max<u64>(end - size, bytes.size())));
-    return base::write_file_at(file, offset, bytes);
-}
-
-base::Result<void> resize_with_room(const Path& file, u64 size) {
-    const auto before = base::size_of_file(file);
-    TRY(before);
-    if (size > *before) TRY(require_room(file, size - *before));
-    return base::set_file_size(file, size);
-}
-
-/// A new file or folder takes some of the disk, however empty it is.
-base::Result<void> make_entry(const HostFolder& folder, const Path& target, auto make) {
-    return apply(folder.keeper, target, [&]() -> base::Result<void> {
-        TRY(require_room(target, 0));
-        return make();
-    });
+    if (is_folder(folder, folder.path)) return {};
+    TRY(host_entry::make_folder(folder.keeper, folder.path));
+    if (exists(folder, format_file_path(folder.path))) return {};
+    return write_format_file(folder, default_format_info(folder.path));
 }
 
 void make_if_new_here(HostFile& file) {
-    if (!std::exchange(file.is_new_here, false) || path_exists(file.path)) return;
-    std::ignore = base::create_folders(file.path.parent_path());
-    std::ignore = apply(file.keeper, file.path, [&] { return base::write_file(file.path, ""); });
+    if (!std::exchange(file.is_new_here, false) || host_entry::exists(file.keeper, file.path)) return;
+    const Path folder = file.path.parent_path();
+    if (!host_entry::is_folder(file.keeper, folder))
+        std::ignore = host_entry::make_folder(file.keeper, folder);
+    std::ignore = host_entry::make_file(file.keeper, file.path, 0);
 }
 
 /// Whether something new can be put at `target`.
 FsOutcome<> prepare_place(const HostFolder& folder, const Path& target) {
     TRY(on_host(folder.path, ensure_archive_dir(folder), folder.archive));
-    if (!is_folder(target.parent_path())) return results_in(folder.archive).no_such_directory;
+    if (!is_folder(folder, target.parent_path())) return results_in(folder.archive).no_such_directory;
     return {};
 }
 
 FsOutcome<> require_file(const HostFolder& folder, const Path& target) {
-    if (!path_exists(target)) return results_in(folder.archive).no_such_file;
-    if (is_folder(target)) return results_in(folder.archive).not_a_file;
+    if (!exists(folder, target)) return results_in(folder.archive).no_such_file;
+    if (is_folder(folder, target)) return results_in(folder.archive).not_a_file;
     return {};
 }
 
 FsOutcome<> require_directory(const HostFolder& folder, const Path& target) {
-    if (!path_exists(target)) return results_in(folder.archive).no_such_directory;
-    if (!is_folder(target)) return results_in(folder.archive).not_a_directory;
+    if (!exists(folder, target)) return results_in(folder.archive).no_such_directory;
+    if (!is_folder(folder, target)) return results_in(folder.archive).not_a_directory;
     return {};
 }
 
-/// A link never counts as a directory, so that a title which walks a tree comes to an end.
-std::optional<DirectoryEntry> describe(const Path& path) {
-    std::string name = base::lossy_utf8(base::path_to_text(path.filename()));
-    if (is_folder(path)) return DirectoryEntry{.name = std::move(name), .is_directory = !base::is_link(path)};
-    const auto size = base::size_of_file(path);
-    if (!size) return std::nullopt;
-    return DirectoryEntry{.name = std::move(name), .size = *size};
+/// What the title is told of the folder. A link never counts as a directory, so that a title which walks a
+/// tree comes to an end.
+FsOutcome<std::vector<DirectoryEntry>> list(const HostFolder& folder, const Path& target) {
+    const auto found = host_entry::list(folder.keeper, target);
+    if (!found) return log_host_error(target, found.error());
+    std::vector<DirectoryEntry> entries;
+    for (const FolderEntry& entry : *found)
+        entries.push_back({base::lossy_utf8(entry.name), entry.kind == base::EntryKind::folder, entry.size});
+    std::ranges::stable_sort(entries, {}, &DirectoryEntry::name);
+    return entries;
 }
 
 } // namespace
@@ -180,28 +129,26 @@ FormatInfo default_format_info(const Path& folder) {
     return {size, 32, 32, true};
 }
 
-std::optional<FormatInfo> read_format_info(const Path& folder) {
-    if (!is_folder(folder)) return std::nullopt;
-    const std::vector<u8> bytes = base::read_file(format_file_path(folder)).value_or({});
+std::optional<FormatInfo> read_format_info(const HostFolder& folder) {
+    if (!is_folder(folder, folder.path)) return std::nullopt;
+    std::vector<u8> bytes(4 * sizeof(u32));
+    bytes.resize(host_entry::read_at(folder.keeper, format_file_path(folder.path), 0, bytes));
     base::ByteReader reader(bytes);
     const FormatInfo info{reader.read<u32>(), reader.read<u32>(), reader.read<u32>(), reader.read<u8>() != 0};
     return reader.ok() ? std::optional(info) : std::nullopt;
 }
 
-FsOutcome<> host_archive_format(const Path& folder, const FormatInfo& info, SaveKeeper* keeper) {
-    for (const Path& entry : base::list_folder(folder).value_or({}))
-        TRY(on_host(entry, remove(keeper, entry)));
-    if (!is_folder(folder)) {
-        const auto make = [&] { return base::create_folders(folder); };
-        TRY(on_host(folder, make_entry({.path = folder, .keeper = keeper}, folder, make)));
-    }
-    TRY(on_host(folder, write_format_file(folder, info, keeper)));
-    host_archive_log.info("fs: formatted {}", base::path_to_text(folder));
+FsOutcome<> host_archive_format(const HostFolder& folder, const FormatInfo& info) {
+    const bool is_there = is_folder(folder, folder.path);
+    const auto make = is_there ? host_entry::empty_folder : host_entry::make_folder;
+    TRY(on_host(folder.path, make(folder.keeper, folder.path)));
+    TRY(on_host(folder.path, write_format_file(folder, info)));
+    host_archive_log.info("fs: formatted {}", base::path_to_text(folder.path));
     return {};
 }
 
 FsOutcome<> host_archive_delete(const Path& folder) {
-    if (!is_folder(folder)) return fs_result::no_such_archive;
+    if (!base::is_folder(folder)) return fs_result::no_such_archive;
     TRY(on_host(folder, base::remove_tree(folder)));
     std::ignore = base::remove_tree(format_file_path(folder));
     return {};
@@ -217,26 +164,22 @@ FsOutcome<HostFile> host_archive_open_file(const HostFolder& folder, std::string
     if (kind == base::EntryKind::folder && target != folder.path) return results.opened_directory;
     if (!create) {
         const Path parent = target.parent_path();
-        return parent == folder.path || is_folder(parent) ? results.no_such_file : results.no_such_directory;
+        return parent == folder.path || is_folder(folder, parent) ? results.no_such_file
+                                                                  : results.no_such_directory;
     }
     TRY(prepare_place(folder, target));
     const OwnChange change(target);
-    const auto make = [&] { return base::write_file(file.path, ""); };
-    TRY(on_host(target, make_entry(folder, target, make), folder.archive));
+    TRY(on_host(target, host_entry::make_file(folder.keeper, target, 0), folder.archive));
     return file;
 }
 
 FsOutcome<> host_archive_create_file(const HostFolder& folder, std::string_view path, u64 size) {
     const auto target = resolve(folder, path);
     TRY(target);
-    if (path_exists(*target)) return results_in(folder.archive).file_exists;
+    if (exists(folder, *target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
     const OwnChange change(*target);
-    const auto make = [&]() -> base::Result<void> {
-        TRY(require_room(*target, size));
-        return base::set_file_size(*target, size);
-    };
-    return on_host(*target, apply(folder.keeper, *target, make), folder.archive);
+    return on_host(*target, host_entry::make_file(folder.keeper, *target, size), folder.archive);
 }
 
 FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view path) {
@@ -244,7 +187,7 @@ FsOutcome<> host_archive_delete_file(const HostFolder& folder, std::string_view 
     TRY(target);
     TRY(require_file(folder, *target));
     const OwnChange change(*target);
-    return on_host(*target, remove(folder.keeper, *target));
+    return on_host(*target, host_entry::remove(folder.keeper, *target));
 }
 
 FsOutcome<> host_archive_rename_file(const HostFolder& folder, std::string_view from, std::string_view to) {
@@ -252,26 +195,19 @@ FsOutcome<> host_archive_rename_file(const HostFolder& folder, std::string_view 
     const auto target = resolve(folder, to);
     if (!source || !target) return fs_result::invalid_path;
     TRY(require_file(folder, *source));
-    if (path_exists(*target)) return results_in(folder.archive).file_exists;
+    if (exists(folder, *target)) return results_in(folder.archive).file_exists;
     TRY(prepare_place(folder, *target));
     const OwnChange leaving(*source), coming(*target);
-    return on_host(*target, move(folder.keeper, *source, *target));
+    return on_host(*target, host_entry::rename(folder.keeper, *source, *target));
 }
 
 FsOutcome<std::vector<DirectoryEntry>> host_archive_open_dir(const HostFolder& folder,
                                                              std::string_view path) {
     const auto target = resolve(folder, path);
     TRY(target);
-    std::vector<DirectoryEntry> entries;
-    if (*target == folder.path && !is_folder(*target)) return entries;
+    if (*target == folder.path && !is_folder(folder, *target)) return std::vector<DirectoryEntry>();
     TRY(require_directory(folder, *target));
-
-    const auto children = base::list_folder(*target);
-    if (!children) return log_host_error(*target, children.error());
-    for (const Path& child : *children)
-        if (auto entry = describe(child)) entries.push_back(std::move(*entry));
-    std::ranges::stable_sort(entries, {}, &DirectoryEntry::name);
-    return entries;
+    return list(folder, *target);
 }
 
 FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view path) {
@@ -279,11 +215,10 @@ FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view p
     const auto target = resolve(folder, path);
     TRY(target);
     if (*target == folder.path) TRY(on_host(*target, ensure_archive_dir(folder), folder.archive));
-    if (*target == folder.path || path_exists(*target)) return results.directory_exists;
+    if (*target == folder.path || exists(folder, *target)) return results.directory_exists;
     TRY(prepare_place(folder, *target));
     const OwnChange change(*target);
-    const auto make = [&] { return base::create_folders(*target); };
-    return on_host(*target, make_entry(folder, *target, make), folder.archive);
+    return on_host(*target, host_entry::make_folder(folder.keeper, *target), folder.archive);
 }
 
 FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view path, bool recursive) {
@@ -293,12 +228,12 @@ FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view p
     if (*target == folder.path) return results.not_a_directory;
     TRY(require_directory(folder, *target));
     if (!recursive) {
-        const auto children = base::list_folder(*target);
-        if (!children) return log_host_error(*target, children.error());
+        const auto children = list(folder, *target);
+        TRY(children);
         if (!children->empty()) return results.directory_not_empty;
     }
     const OwnChange change(*target);
-    return on_host(*target, remove(folder.keeper, *target));
+    return on_host(*target, host_entry::remove(folder.keeper, *target));
 }
 
 FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view from, std::string_view to) {
@@ -307,22 +242,23 @@ FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view f
     const auto target = resolve(folder, to);
     if (!source || !target) return fs_result::invalid_path;
     TRY(require_directory(folder, *source));
-    if (path_exists(*target)) return results.directory_exists;
-    if (!is_folder(target->parent_path())) return results.no_place_to_move_to;
+    if (exists(folder, *target)) return results.directory_exists;
+    if (!is_folder(folder, target->parent_path())) return results.no_place_to_move_to;
     const OwnChange leaving(*source), coming(*target);
-    return on_host(*target, move(folder.keeper, *source, *target));
+    return on_host(*target, host_entry::rename(folder.keeper, *source, *target));
+}
+
+u64 host_file_size(const HostFile& file) {
+    return host_entry::size_of(file.keeper, file.path);
 }
 
 size_t host_file_read_at(const HostFile& file, u64 offset, std::span<u8> destination) {
-    const auto opened = base::open_file(file.path, "rb");
-    if (!opened || destination.empty() || !base::seek_file(opened->get(), offset)) return 0;
-    return std::fread(destination.data(), 1, destination.size(), opened->get());
+    return host_entry::read_at(file.keeper, file.path, offset, destination);
 }
 
 FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> bytes) {
     make_if_new_here(file);
-    const auto write = [&] { return write_with_room(file.path, offset, bytes); };
-    const auto written = apply(file.keeper, file.path, write, InPlace::copy, FilePart{offset, bytes.size()});
+    const auto written = host_entry::write_at(file.keeper, file.path, offset, bytes);
     if (written) return {};
     host_archive_log.error("fs: writing {} failed: {}", base::path_to_text(file.path), written.error());
     return code_of_failure(written.error(), file.archive);
@@ -330,18 +266,15 @@ FsOutcome<> host_file_write_at(HostFile& file, u64 offset, std::span<const u8> b
 
 FsOutcome<> host_file_set_size(HostFile& file, u64 size) {
     make_if_new_here(file);
-    const auto resize = [&] { return resize_with_room(file.path, size); };
-    const u64 kept = std::min(size, base::size_of_file(file.path).value_or(0));
-    return on_host(file.path,
-                   apply(file.keeper, file.path, resize, InPlace::copy, FilePart{kept, size - kept}),
-                   file.archive);
+    return on_host(file.path, host_entry::set_size(file.keeper, file.path, size), file.archive);
 }
 
 std::optional<std::string> host_file_trouble(const HostFile& file, u64 size) {
     const std::string name = base::lossy_utf8(base::path_to_text(file.path));
-    if (!path_exists(file.path))
+    if (!host_entry::exists(file.keeper, file.path))
         return fmt::format("The game can't save: {} was moved or deleted meanwhile. Put it back.", name);
-    if (!require_room(file.path, size))
+    const bool save_lacks_room = file.keeper && !file.keeper->save().begun.missing.empty();
+    if (save_lacks_room || !require_room(file.path.parent_path(), size))
         return fmt::format("The game can't save: the disk with {} has too little room.", name);
     return std::nullopt;
 }

@@ -17,7 +17,7 @@ struct HostFolder {
     std::filesystem::path path;
     /// Whose rules hold in it.
     ArchiveId archive = ArchiveId::save_data;
-    /// Sees whatever changes; may be null.
+    /// Has the entries of the running title's save, and sees whatever changes. May be null.
     SaveKeeper* keeper = nullptr;
 };
 
@@ -35,11 +35,10 @@ std::string debug_text(const FormatInfo& info);
 
 /// For an archive that nobody formatted here, by its folder's name.
 FormatInfo default_format_info(const std::filesystem::path& folder);
-std::optional<FormatInfo> read_format_info(const std::filesystem::path& folder);
+std::optional<FormatInfo> read_format_info(const HostFolder& folder);
 
 /// Leaves the folder empty.
-FsOutcome<> host_archive_format(const std::filesystem::path& folder, const FormatInfo& info,
-                                SaveKeeper* keeper = nullptr);
+FsOutcome<> host_archive_format(const HostFolder& folder, const FormatInfo& info);
 FsOutcome<> host_archive_delete(const std::filesystem::path& folder);
 
 FsOutcome<file_source::HostFile> host_archive_open_file(const HostFolder& folder, std::string_view path,
@@ -53,6 +52,7 @@ FsOutcome<> host_archive_create_dir(const HostFolder& folder, std::string_view p
 FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view path, bool recursive);
 FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view from, std::string_view to);
 
+u64 host_file_size(const file_source::HostFile& file);
 /// A read never fails: it is short.
 size_t host_file_read_at(const file_source::HostFile& file, u64 offset, std::span<u8> destination);
 /// These two fail for a file that has gone: a new one would hold zeros, and little of what was saved.

@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "core/id_path.h"
 #include "core/services/fs/folder_names.h"
+#include "core/services/fs/host_entries.h"
 
 namespace core {
 
@@ -15,23 +16,6 @@ namespace {
 using base::EntryKind;
 using Path = std::filesystem::path;
 using Elements = std::vector<std::string>;
-
-/// Windows finds its devices in every folder, and whatever extension follows.
-bool is_device_name(std::string_view name) {
-    constexpr std::string_view devices[] = {"con", "prn", "aux", "nul", "conin$", "conout$"};
-    constexpr std::string_view port_numbers[] = {"0", "1", "2", "3", "4", "5", "6",
-                                                 "7", "8", "9", "¹", "²", "³"};
-    std::string stem = base::ascii_lower(name.substr(0, name.find('.')));
-    stem.erase(stem.find_last_not_of(' ') + 1);
-    if (stem.starts_with("com") || stem.starts_with("lpt"))
-        return std::ranges::count(port_numbers, stem.substr(3)) != 0;
-    return std::ranges::count(devices, stem) != 0;
-}
-
-bool is_special_on_windows(char character) {
-    return static_cast<u8>(character) < ' ' ||
-           std::string_view{":*?\"<>|"}.find(character) != std::string_view::npos;
-}
 
 /// Without the empty ones and ".".
 Elements split_elements(std::string text) {
@@ -51,14 +35,14 @@ Elements downward_elements(const Path& path) {
 
 /// Below `folder`, out of which no link leads. What is missing keeps the names as they are.
 std::optional<HostPlace> append_names(const Path& folder, std::span<const std::string> names,
-                                      bool ignores_case = false) {
+                                      const SaveKeeper* keeper = nullptr, bool ignores_case = false) {
     HostPlace place{folder, EntryKind::folder};
     for (const std::string& name : names) {
         if (!is_plain_host_name(name)) return std::nullopt;
         Path entry = place.path / base::text_to_path(name);
         EntryKind kind = EntryKind::none;
         if (place.kind == EntryKind::folder) {
-            kind = base::kind_of_entry(entry);
+            kind = host_entry::kind_of(keeper, entry);
             const auto other =
                 ignores_case && kind == EntryKind::none ? find_in_any_case(place.path, name) : std::nullopt;
             if (other) kind = base::kind_of_entry(entry = *other);
@@ -151,18 +135,10 @@ Path format_file_path(const Path& folder) {
     return Path(folder) += ".format";
 }
 
-bool is_plain_host_name(std::string_view name, bool on_windows) {
-    constexpr std::string_view never_in_a_name{"/\\\0", 3};
-    if (name.empty() || name == "." || name == ".." || name.find_first_of(never_in_a_name) != name.npos)
-        return false;
-    if (!on_windows) return true;
-    return !name.ends_with('.') && !name.ends_with(' ') &&
-           std::ranges::none_of(name, is_special_on_windows) && !is_device_name(name);
-}
-
-FsOutcome<HostPlace> host_archive_resolve(const Path& folder, std::string_view path, bool ignores_case) {
+FsOutcome<HostPlace> host_archive_resolve(const Path& folder, std::string_view path, bool ignores_case,
+                                          const SaveKeeper* keeper) {
     if (path.size() > max_path_length) return fs_result::invalid_path;
-    auto place = append_names(folder, split_elements(std::string(path)), ignores_case);
+    auto place = append_names(folder, split_elements(std::string(path)), keeper, ignores_case);
     if (!place) return fs_result::invalid_path;
     return std::move(*place);
 }

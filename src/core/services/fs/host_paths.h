@@ -7,8 +7,8 @@
 #include <optional>
 #include <string_view>
 
-#include "base/environment.h"
 #include "base/files.h"
+#include "core/host_name.h"
 #include "core/services/fs/results.h"
 #include "core/services/fs/service.h"
 
@@ -25,10 +25,6 @@ std::filesystem::path sd_card_dir(const std::filesystem::path& user_dir);
 /// Beside the archive's folder, where the title cannot reach it.
 std::filesystem::path format_file_path(const std::filesystem::path& folder);
 
-/// Whether the host takes one element of a path as the name that it is. Windows also has drives, streams,
-/// wildcards and devices, and drops dots and spaces at the end.
-bool is_plain_host_name(std::string_view name, bool on_windows = base::on_windows);
-
 /// What a title's path names, and what is there: never a link, but what it leads to.
 struct HostPlace {
     std::filesystem::path path;
@@ -38,7 +34,7 @@ struct HostPlace {
 /// Both kinds of slash separate. The empty path is the folder itself. With `ignores_case`, a name that is
 /// missing is that of the entry which differs only in the case of ASCII letters.
 FsOutcome<HostPlace> host_archive_resolve(const std::filesystem::path& folder, std::string_view path,
-                                          bool ignores_case = false);
+                                          bool ignores_case = false, const SaveKeeper* keeper = nullptr);
 
 /// A place in one of the archives that the running title could have opened.
 struct ArchivePlace {

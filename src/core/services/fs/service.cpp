@@ -4,6 +4,7 @@
 #include "base/text.h"
 #include "core/kernel/kernel.h"
 #include "core/services/fs/host_archive.h"
+#include "core/services/fs/host_entries.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/sessions.h"
 
@@ -46,7 +47,7 @@ bool FsService::rebind_user_dir(u64 program_id) {
         if (is_placed)
             *host = {.path = place->path,
                      .archive = place->archive,
-                     .is_new_here = !base::path_exists(place->path),
+                     .is_new_here = !host_entry::exists(keeper.get(), place->path),
                      .keeper = keeper.get()};
         all_placed &= is_placed;
     }

@@ -3,13 +3,13 @@
 
 #include "core/guest_time.h"
 #include "core/ipc/answers.h"
+#include "core/saves/save_keeper.h"
 #include "core/services/fs/archives.h"
 #include "core/services/fs/guest_path.h"
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
 #include "core/services/fs/log.h"
 #include "core/services/fs/rom_archives.h"
-#include "core/services/fs/save_keeper.h"
 #include "core/services/fs/sessions.h"
 
 #include "core/system.h"

@@ -1,4 +1,4 @@
-#include "core/services/fs/save_lock.h"
+#include "core/saves/save_lock.h"
 
 namespace core {
 
@@ -11,9 +11,8 @@ std::filesystem::path lock_file(const std::filesystem::path& folder) {
 
 } // namespace
 
-std::optional<base::FileLock> take_save_lock(const std::filesystem::path& folder) {
-    auto lock = base::FileLock::try_take(lock_file(folder));
-    return lock ? std::move(*lock) : std::nullopt;
+base::Result<std::optional<base::FileLock>> take_save_lock(const std::filesystem::path& folder) {
+    return base::FileLock::try_take(lock_file(folder));
 }
 
 bool is_save_in_use(const std::filesystem::path& folder) {

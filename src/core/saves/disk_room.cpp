@@ -1,0 +1,42 @@
+#include "core/saves/disk_room.h"
+
+#include <algorithm>
+
+#include "base/system_error.h"
+
+namespace core {
+
+namespace {
+
+/// Titles are told of a full disk then too, but a save that asked for it is no less whole.
+base::Error larger_than_disk() {
+    return base::reason_of(std::make_error_code(std::errc::file_too_large));
+}
+
+base::Result<void> require(const std::filesystem::path& folder, u64 bytes, u64 most_kept_free) {
+    // A file without a place here never opens, and Windows' library would throw.
+    if (folder.empty()) return {};
+    std::error_code unknown;
+    const auto disk = std::filesystem::space(folder, unknown);
+    if (unknown || disk.capacity == 0) return {};
+    if (bytes > disk.capacity) return larger_than_disk();
+    const u64 kept_free = std::min<u64>(most_kept_free, disk.capacity / 16);
+    if (disk.available >= kept_free && disk.available - kept_free >= bytes) return {};
+    return base::reason_of(std::make_error_code(std::errc::no_space_on_device));
+}
+
+} // namespace
+
+base::Result<void> require_room(const std::filesystem::path& folder, u64 bytes) {
+    return require(folder, bytes, 256 << 20);
+}
+
+base::Result<void> require_passing_room(const std::filesystem::path& folder, u64 bytes) {
+    return require(folder, bytes, 0);
+}
+
+bool is_want_of_room(const base::Error& error) {
+    return base::is_disk_full(error) || error == larger_than_disk();
+}
+
+} // namespace core

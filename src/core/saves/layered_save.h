@@ -1,0 +1,79 @@
+// A save as its title has it: what the title has begun to change lies over what it has committed and the disk
+// may not have yet, and that over the folder. For the title's thread alone.
+//
+// Entries have the names of save_layer.h. Links that the player has put into the folder count as what they
+// lead to, unless they lead out of it.
+#pragma once
+
+#include <filesystem>
+#include <span>
+
+#include "base/files.h"
+#include "core/saves/save_layer.h"
+
+namespace core {
+
+struct FolderEntry {
+    std::string name;
+    /// Never `none`.
+    base::EntryKind kind{};
+    u64 size = 0;
+};
+
+class LayeredSave {
+public:
+    explicit LayeredSave(std::filesystem::path save) : folder(std::move(save)) {}
+
+    /// A `link` leads out of the save, or nowhere.
+    base::EntryKind kind_of(std::string_view name) const;
+    u64 size_of(std::string_view name) const;
+    /// In the order of their names.
+    base::Result<std::vector<FolderEntry>> list(std::string_view name) const;
+    /// Gives how many bytes there were. None of a file that cannot be read.
+    size_t read(std::string_view name, u64 offset, std::span<u8> bytes) const;
+
+    // These change `begun` alone. Whoever needs room on the disk hears in time that there is none.
+
+    base::Result<void> write(std::string_view name, u64 offset, std::span<const u8> bytes);
+    base::Result<void> resize(std::string_view name, u64 size);
+    /// All zeros, whatever was there.
+    base::Result<void> make_file(std::string_view name, u64 size);
+    /// An empty one, whatever was there, with all folders above it.
+    base::Result<void> make_folder(std::string_view name);
+    /// To a free name.
+    base::Result<void> rename(std::string_view from, std::string_view to);
+    void remove(std::string_view name);
+
+    /// In place of what has begun, which a saved state has from another time.
+    void take_up(SaveLayer former);
+
+    SaveLayer begun;
+    /// The latest first.
+    std::vector<std::shared_ptr<const SaveLayer>> committed;
+
+private:
+    using Path = std::filesystem::path;
+    using File = save_change::File;
+
+    Path path_of(std::string_view name) const;
+    const SaveLayer* layer(size_t depth) const;
+    bool shows_folder(std::string_view name) const;
+    std::string follow(std::string name) const;
+    std::string follow_folders(std::string_view name) const;
+
+    // For names without links.
+
+    base::EntryKind kind_at(const std::string& name) const;
+    u64 size_at(const std::string& name, size_t depth = 0) const;
+    bool read_from(size_t depth, const std::string& name, u64 offset, std::span<u8> bytes) const;
+    base::Result<void> make_room(const std::string& name, u64 offset, u64 more, std::optional<u64> growth);
+    base::Result<File*> changed_file(const std::string& name);
+    base::Result<void> take_page(const std::string& name, File& file, u64 index) const;
+    base::Result<void> take_all_pages(const std::string& name, File& file) const;
+    base::Result<void> set_size(const std::string& name, u64 size);
+    base::Result<void> copy(const std::string& from, const std::string& to);
+
+    const Path folder;
+};
+
+} // namespace core

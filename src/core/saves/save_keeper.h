@@ -1,0 +1,106 @@
+// A title's save is the old one or the new one, and whole, whenever the program ends:
+//
+// 1. What the title changes is held in memory (layered_save.h). The disk has nothing of it.
+// 2. It counts once the title commits it, or has changed nothing for two seconds of play. Then it goes into
+//    one file beside the save's folder (save_journal.h), without waiting for the disk.
+// 3. A thread takes it from there into the folder. After a failure, or when the program has ended on the way,
+//    that begins again from the start, if need be in the title's next run.
+//
+// While another copy of the program has the save, everything goes into the folder at once.
+//
+// A console has one keeper, which its own thread calls.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <future>
+#include <mutex>
+#include <optional>
+#include <thread>
+
+#include "core/saves/folder_sums.h"
+#include "core/saves/layered_save.h"
+#include "core/saves/save_journal.h"
+#include "core/saves/save_lock.h"
+
+namespace core {
+
+class SaveKeeper {
+    using Path = std::filesystem::path;
+
+public:
+    explicit SaveKeeper(Path folder);
+
+    /// What an entry of the host is called in `save()`. Nothing for one that is not in the save, and while
+    /// somebody else has that: then it is as the host has it.
+    std::optional<std::string> name_of(const Path& entry) const {
+        return is_ours ? name_in_save(entry) : std::nullopt;
+    }
+    const LayeredSave& save() const { return layers; }
+
+    using ChangeInSave = std::function<base::Result<void>(LayeredSave& save, const std::string& name)>;
+    /// Makes, changes or removes `entry` in one of these two ways. What changes on the host counts at once,
+    /// and only has to reach the disk.
+    base::Result<void> change(const Path& entry, const ChangeInSave& in_save,
+                              const std::function<base::Result<void>()>& on_host);
+
+    /// False when there was no room on the disk: then the old save is there again.
+    bool commit();
+    /// The title goes on from a state in which it had begun this save. The one that it has begun now is lost.
+    void take_up(SaveLayer begun);
+
+    /// Of the large files that the save which has begun has changed.
+    u64 large_size() const;
+
+    void end_of_frame();
+    /// What the player should know since the last call.
+    std::optional<std::string> take_trouble();
+    /// Whether somebody else had the save when the title first changed it, and still has it.
+    bool is_shared() const { return !is_ours && is_save_in_use(folder); }
+    /// Whether a save has begun that does not count yet.
+    bool is_saving() const { return !layers.begun.changes.empty(); }
+    /// Once the title will not run on: what it has left alone for so long counts, unless it commits its
+    /// saves.
+    void settle_if_quiet(u32 frames);
+
+private:
+    std::optional<std::string> name_in_save(const Path& entry) const;
+    bool take_save();
+    bool settle();
+    base::Result<void> write_down(const SaveLayer& begun);
+    void look_at_journals();
+    void want_disk();
+    void serve_disk(const std::stop_token& stop);
+
+    const Path folder;
+    /// Also without a lock, where nobody can have one: the disk may have been made read-only.
+    bool is_ours = false;
+    std::optional<base::FileLock> lock;
+
+    // For the console's thread alone.
+    LayeredSave layers;
+    u32 quiet = 0, age = 0;
+    bool ever_committed = false;
+    u64 last_number = 0;
+    /// Of the folder once it has everything, and once it has all but the last journal. At first another
+    /// thread reads them.
+    FolderSums sums, sums_before;
+    std::future<FolderSums> first_sums;
+
+    // For both threads.
+    std::mutex mutex;
+    std::condition_variable_any wake;
+    bool has_work = false;
+    /// The oldest first. Only the thread takes one away.
+    std::deque<SaveJournal> journals;
+    std::set<Path> unwritten_elsewhere;
+    std::optional<std::string> trouble;
+
+    /// For the thread alone: of the files that the last journals left alone.
+    FolderSums untouched;
+    /// Ends before the rest goes.
+    std::jthread writer;
+};
+
+} // namespace core

@@ -1,0 +1,96 @@
+#include "core/saves/write_layer.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/system_error.h"
+#include "base/text.h"
+
+namespace core {
+
+namespace {
+
+using namespace save_change;
+using base::EntryKind;
+using Path = std::filesystem::path;
+
+/// Somebody else may have put a link there since, which could lead anywhere.
+base::Result<void> require_real_folders(const Path& save, std::string_view name) {
+    bool is_real = true;
+    for_folders_above(name, [&](std::string_view folder) {
+        if (!folder.empty()) is_real &= !base::is_link(Path(save) += base::text_to_path(folder));
+    });
+    if (!is_real) return base::fail("{} lies behind a link now", base::lossy_utf8(name));
+    return {};
+}
+
+struct LayerWriter {
+    base::Result<void> operator()(Removed) const { return base::remove_tree(path); }
+
+    /// What else the layer has in the folder comes after it, and finds its old contents in its place.
+    base::Result<void> operator()(NewFolder) const {
+        // The whole save may be a link.
+        const bool is_there =
+            name.empty() ? base::is_folder(path) : base::kind_of_entry(path) == EntryKind::folder;
+        if (!is_there) TRY(base::remove_tree(path));
+        TRY(base::create_folders(path));
+        const auto entries = base::list_folder(path);
+        TRY(entries);
+        for (const Path& entry : *entries)
+            if (!layer.find(name + '/' + base::path_to_text(entry.filename()))) TRY(base::remove_tree(entry));
+        return {};
+    }
+
+    base::Result<void> operator()(const File& file) const {
+        // Another name of the same file is somebody's backup.
+        std::error_code unknown;
+        const bool has_other_name = std::filesystem::hard_link_count(path, unknown) > 1 && !unknown;
+        if (base::kind_of_entry(path) != EntryKind::file || (file.kept == 0 && has_other_name)) {
+            TRY(base::remove_tree(path));
+            TRY(base::create_folders(path.parent_path()));
+            TRY(base::write_file(path, ""));
+        }
+        // A file that keeps its place and its size is the least work for the disk, and the least that a power
+        // cut can harm. Where it lacks new pages, old contents have to go first.
+        const auto new_pages =
+            std::distance(file.pages.lower_bound(File::pages_in(file.kept)), file.pages.end());
+        const bool has_gaps =
+            File::pages_in(file.size) - File::pages_in(file.kept) > static_cast<u64>(new_pages);
+        if (has_gaps && base::size_of_file(path).value_or(0) > file.kept)
+            TRY(base::set_file_size(path, file.kept));
+        if (base::size_of_file(path).value_or(0) != file.size) TRY(base::set_file_size(path, file.size));
+
+        auto opened = base::open_file(path, "r+b");
+        TRY(opened);
+        for (const auto& [index, page] : file.pages)
+            if (!base::seek_file(opened->get(), index * File::page_size) ||
+                std::fwrite(page->data(), 1, page->size(), opened->get()) != page->size())
+                return base::last_c_library_error();
+        if (std::fflush(opened->get()) != 0) return base::last_c_library_error();
+        return base::write_to_disk(opened->get());
+    }
+
+    const SaveLayer& layer;
+    const std::string& name;
+    const Path path;
+};
+
+} // namespace
+
+base::Result<void> write_layer(const SaveLayer& layer, const Path& save) {
+    // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost.
+    if (!base::is_folder(save.parent_path())) return base::fail("the folder of the saves has gone");
+    std::set<Path> folders;
+    for (const auto& [name, change] : layer.changes) {
+        const Path path = Path(save) += base::text_to_path(name);
+        TRY(require_real_folders(save, name));
+        TRY(std::visit(LayerWriter{layer, name, path}, change));
+        folders.insert(path.parent_path());
+        if (std::holds_alternative<NewFolder>(change)) folders.insert(path);
+    }
+    for (const Path& folder : folders)
+        if (base::is_folder(folder)) TRY(base::write_to_disk(folder));
+    return {};
+}
+
+} // namespace core
