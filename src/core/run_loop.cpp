@@ -200,7 +200,7 @@ StepOutcome run_slice(System& system, std::optional<u64> limit) {
     if (kernel.reschedule_requested || !kernel.current) reschedule(system);
     if (kernel.current) {
         run_current_thread(system, limit);
-    } else if (kernel.live_thread_count() == 0) {
+    } else if (!kernel.threads.empty() && kernel.live_thread_count() == 0) {
         end_process(system);
     } else {
         skip_time_without_thread(system, limit);

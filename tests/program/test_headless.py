@@ -39,8 +39,9 @@ class Reports(MorvekCase):
     def test_the_pattern_is_red_above_and_blue_below(self):
         cases = ("*lvp*", 3, "the 3D draws on llvmpipe"), ("none", 1, "the 3D can't draw on the GPU, ")
         for drivers, scale, line in cases:
-            self.morvek("--test-pattern", "--headless", 3, "--rasterizer", "hardware", YRB_COOP_SCREENSHOT="shot",
-                        VK_LOADER_DRIVERS_SELECT=drivers)
+            run = self.morvek("--test-pattern", "--headless", 3, "--rasterizer", "hardware", YRB_COOP_SCREENSHOT="shot",
+                              VK_LOADER_DRIVERS_SELECT=drivers)
+            self.assertIn("Completed after 3 frames", run.stdout)
             self.assertIn(line, self.log())
             for screen, width, colour in ("top", 400, (220, 40, 40)), ("bottom", 320, (40, 90, 220)):
                 expected = b"P6\n%d %d\n255\n" % (width * scale, 240 * scale) + bytes(colour) * width * 240 * scale**2
