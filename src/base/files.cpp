@@ -113,6 +113,25 @@ Result<u64> size_of_file(const std::filesystem::path& path) {
     return size;
 }
 
+Result<void> copy_dir_recursive(const std::filesystem::path& source,
+                                const std::filesystem::path& destination) {
+    TRY(create_folders(destination));
+    const auto entries = list_folder(source);
+    TRY(entries);
+    for (const auto& entry : *entries) {
+        const auto copy = destination / entry.filename();
+        if (is_folder(entry)) {
+            const bool never_ends = lies_in(source, entry) || lies_in(destination, entry);
+            if (!never_ends) TRY(copy_dir_recursive(entry, copy));
+        } else if (path_exists(entry) || !is_link(entry)) {
+            std::error_code code;
+            std::filesystem::copy_file(entry, copy, code);
+            TRY(result_of(code));
+        }
+    }
+    return {};
+}
+
 Result<void> remove_tree(const std::filesystem::path& path) {
     // The library's own `remove_all` does not know a junction from a folder, and would empty its target.
     if (is_folder(path) && !is_link(path)) {

@@ -68,6 +68,11 @@ Result<u64> time_of_last_write(const std::filesystem::path& path);
 /// Less than its size for a file with holes; 0 for what cannot be looked at.
 u64 size_on_disk(const std::filesystem::path& path);
 
+/// A folder with all that is in it. What a link leads to is copied in its place. Left out is a link that
+/// leads nowhere, and one to a folder that holds the link or the copy, which would never end.
+Result<void> copy_dir_recursive(const std::filesystem::path& source,
+                                const std::filesystem::path& destination);
+
 /// A file, or a folder with all that is in it. A link goes, and what it leads to stays.
 Result<void> remove_tree(const std::filesystem::path& path);
 

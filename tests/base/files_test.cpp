@@ -1,5 +1,7 @@
 #include <doctest/doctest.h>
 
+#include <set>
+
 #include "base/bytes.h"
 #include "base/environment.h"
 #include "base/file_map.h"
@@ -30,6 +32,29 @@ TEST_CASE("files are written, replaced, listed and mapped under any name") {
     CHECK_FALSE(base::read_file(folder / "missing"));
     CHECK_FALSE(base::read_file(folder.path));
     CHECK_FALSE(base::FileMap::open(folder.path));
+}
+
+TEST_CASE("a folder is copied with what its links lead to, unless that is nowhere or would never end" *
+          doctest::skip(base::on_windows)) {
+    const TempFolder folder;
+    REQUIRE(base::create_folders(folder / "user/save"));
+    REQUIRE(base::create_folders(folder / "elsewhere/card"));
+    REQUIRE(base::write_file(folder / "elsewhere/card/photo", "1"));
+    for (const auto& [link, target] : {std::pair{"user/sdmc", "../elsewhere/card"},
+                                       {"user/save/photo", "../sdmc/photo"},
+                                       {"user/save/gone", "../../missing"},
+                                       {"user/save/itself", "itself"},
+                                       {"user/save/up", ".."},
+                                       {"elsewhere/card/all", "../.."}})
+        std::filesystem::create_symlink(target, folder / link);
+
+    REQUIRE(base::copy_dir_recursive(folder / "user", folder / "copy"));
+    std::set<std::string> copies;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder / "copy")) {
+        CHECK_FALSE(entry.is_symlink());
+        copies.insert(base::path_to_text(entry.path().lexically_relative(folder / "copy")));
+    }
+    CHECK(copies == std::set<std::string>{"save", "save/photo", "sdmc", "sdmc/photo"});
 }
 
 namespace {

@@ -143,12 +143,12 @@ TEST_CASE_FIXTURE(OldSaves, "old saves are not copied into themselves") {
 }
 
 TEST_CASE_FIXTURE(OldSaves, "a copy that fails half-way is tried again" * doctest::skip(base::on_windows)) {
-    std::filesystem::create_directory_symlink(".", "user/to itself");
+    std::filesystem::create_symlink("/dev/null", "user/device");
     migrate_user_folder("data");
     CHECK(log.has("could not copy the saves in ./user to data/user, "));
     CHECK_FALSE(std::filesystem::exists("data/user"));
 
-    std::filesystem::remove("user/to itself");
+    std::filesystem::remove("user/device");
     migrate_user_folder("data");
     CHECK(base::is_file("data/user/save/slot"));
 }

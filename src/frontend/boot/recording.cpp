@@ -45,9 +45,9 @@ base::Result<SharedPath> copy_saves(const std::filesystem::path& user_dir) {
         std::ignore = base::remove_tree(*path);
         delete path;
     });
-    if (!code && base::is_folder(user_dir))
-        std::filesystem::copy(user_dir, folder, std::filesystem::copy_options::recursive, code);
-    if (code) return base::fail("could not copy the saves for the replay, {}", base::reason_of(code));
+    auto copied = base::result_of(code);
+    if (copied && base::is_folder(user_dir)) copied = base::copy_dir_recursive(user_dir, folder);
+    if (!copied) return base::fail("could not copy the saves for the replay, {}", copied.error());
     return copy;
 }
 

@@ -16,26 +16,24 @@ namespace files = std::filesystem;
 
 constexpr base::Log logger{"morvek"};
 
-/// A link is copied as a file and never entered, so the walk always ends.
-base::Result<void> copy_dir_recursive(const files::path& source, const files::path& destination) {
-    TRY(base::create_folders(destination));
-    const auto entries = base::list_folder(source);
-    TRY(entries);
+void write_tree_to_disk(const files::path& folder) {
+    const auto entries = base::list_folder(folder);
+    if (!entries) return;
     for (const files::path& entry : *entries) {
-        const files::path copy = destination / entry.filename();
-        if (base::is_folder(entry) && !base::is_link(entry)) {
-            TRY(copy_dir_recursive(entry, copy));
-        } else if (std::error_code code; !files::copy_file(entry, copy, code)) {
-            return base::reason_of(code);
-        }
+        if (base::is_folder(entry))
+            write_tree_to_disk(entry);
+        else
+            std::ignore = base::write_to_disk(entry);
     }
-    return {};
+    std::ignore = base::write_to_disk(folder);
 }
 
 base::Result<void> copy_whole(const files::path& source, const files::path& target) {
     const files::path temporary = files::path(target) += ".copying";
     TRY(base::remove_tree(temporary));
-    TRY(copy_dir_recursive(source, temporary));
+    TRY(base::copy_dir_recursive(source, temporary));
+    // What the disk doesn't have yet can be empty after a power cut, and would not be copied again.
+    write_tree_to_disk(temporary);
     return base::rename_file(temporary, target);
 }
 
