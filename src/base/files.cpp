@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/bytes.h"
+#include "base/disk_thread.h"
 #include "base/files_system.h"
 #include "base/links.h"
 #include "base/system_error.h"
@@ -51,6 +52,15 @@ Result<void> write_through_to_disk(File file, std::span<const u8> bytes) {
     return write_and_close(std::move(file), {});
 }
 
+Result<void> replace_by(Result<void> (&write)(const std::filesystem::path&, std::span<const u8>),
+                        const std::filesystem::path& path, std::span<const u8> bytes) {
+    const auto fresh = std::filesystem::path(path) += ".new";
+    auto result = write(fresh, bytes);
+    if (result) result = rename_file(fresh, path);
+    if (!result && is_file(fresh)) std::ignore = remove_entry(fresh);
+    return result;
+}
+
 } // namespace
 
 Result<std::vector<u8>> read_file(const std::filesystem::path& path) {
@@ -87,11 +97,15 @@ Result<void> write_to_disk(const std::filesystem::path& path) {
 }
 
 Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes) {
-    const auto fresh = std::filesystem::path(path) += ".new";
-    auto result = write_file(fresh, bytes);
-    if (result) result = rename_file(fresh, path);
-    if (!result && is_file(fresh)) std::ignore = remove_entry(fresh);
-    return result;
+    TRY(replace_by(write_file, path, bytes));
+    run_on_disk_thread([path] { std::ignore = write_to_disk(path); });
+    return {};
+}
+
+Result<void> replace_file_durably(const std::filesystem::path& path, std::span<const u8> bytes) {
+    TRY(replace_by(write_file_durably, path, bytes));
+    std::ignore = write_to_disk(path.parent_path() / ".");
+    return {};
 }
 
 Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes) {

@@ -50,8 +50,12 @@ Result<void> write_to_disk(std::FILE* file);
 /// Moves `from` over `to`, which may exist.
 Result<void> rename_file(const std::filesystem::path& from, const std::filesystem::path& to);
 
-/// Writes "<path>.new" and moves it over `path`: a failure or crash leaves the old file whole.
+/// Writes "<path>.new" and moves it over `path`: a failure or crash leaves the old file whole. Nobody waits
+/// for the disk, which has the new one soon after.
 Result<void> replace_file(const std::filesystem::path& path, std::span<const u8> bytes);
+/// Likewise, but the disk has the new file before it takes the old one's place: so one of them is whole after
+/// a power cut at any moment.
+Result<void> replace_file_durably(const std::filesystem::path& path, std::span<const u8> bytes);
 
 /// Writes into a file that exists, and keeps the rest of it. Succeeds as `write_file` does.
 Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes);

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "base/disk_thread.h"
 #include "base/environment.h"
 #include "base/files.h"
 #include "frontend/settings/document.h"
@@ -35,6 +36,11 @@ struct SettingsFolder {
     void put(std::string_view text) const {
         REQUIRE(base::create_folders(file.parent_path()));
         REQUIRE(base::write_file(file, text));
+    }
+
+    static void save(const Settings& settings) {
+        save_settings(settings);
+        base::finish_disk_jobs();
     }
 };
 
@@ -199,8 +205,8 @@ TEST_CASE("numbers and names are limited where they are used") {
 
 TEST_CASE_FIXTURE(SettingsFolder, "settings are saved and loaded without a word") {
     CHECK(load_settings().settings == Settings{});
-    save_settings({});
-    save_settings(unusual_settings());
+    save({});
+    save(unusual_settings());
     CHECK(load_settings().settings == unusual_settings());
     CHECK(!load_settings().notice);
     CHECK(base::list_folder(file.parent_path())->size() == 1);
@@ -209,7 +215,7 @@ TEST_CASE_FIXTURE(SettingsFolder, "settings are saved and loaded without a word"
 
 TEST_CASE_FIXTURE(SettingsFolder, "a change is saved over what another copy of the program has saved since") {
     Settings here = unusual_settings();
-    save_settings(here);
+    save(here);
 
     Settings there = here;
     there.volume = 0.5f;
@@ -223,7 +229,7 @@ TEST_CASE_FIXTURE(SettingsFolder, "a change is saved over what another copy of t
     here.keys.b = platform::Key::KeyO;
     here.per_game[title_key(title)].scale = 5;
     here.per_game.erase("no title");
-    save_settings(here);
+    save(here);
 
     Settings both = there;
     both.mute = true;
@@ -233,16 +239,16 @@ TEST_CASE_FIXTURE(SettingsFolder, "a change is saved over what another copy of t
     CHECK(load_settings().settings == both);
 
     for (const std::string_view lost : {"", "mute = 'yes'"}) {
-        save_settings(here);
+        save(here);
         put(lost);
-        save_settings(here);
+        save(here);
         CHECK(*base::read_text_file(file) == *serialize_settings(here));
     }
     CHECK(take_settings_notice().value().ends_with("settings.toml.bad."));
 
     put("mute = 'yes'\nnickname = 'there'");
     here.scale = 6;
-    save_settings(here);
+    save(here);
     both = here;
     both.nickname = "there";
     CHECK((load_settings().settings == both && take_settings_notice() && !take_settings_notice()));
@@ -262,6 +268,7 @@ TEST_CASE_FIXTURE(SettingsFolder, "what cannot be read is told once and kept for
     // The same text needs no second copy.
     put(texts[0]);
     CHECK(load_settings().notice.value().ends_with("settings.toml.bad."));
+    base::finish_disk_jobs();
     CHECK(base::list_folder(file.parent_path())->size() == 3);
     CHECK(log.messages().at(0) ==
           fmt::format("could not read all of {}, line 2: expected a boolean for `mute`, it is kept as {}.bad",
@@ -273,8 +280,8 @@ TEST_CASE_FIXTURE(SettingsFolder, "when no copy can be kept, the file is left al
     REQUIRE(base::create_folders((copy += ".new") / "in the way"));
     const LoadedSettings loaded = load_settings();
     CHECK(loaded.notice.value().find("settings.toml stays as it is") != std::string::npos);
-    save_settings(loaded.settings);
-    save_settings({});
+    save(loaded.settings);
+    save({});
     CHECK(*base::read_text_file(file) == "mute = 'yes'");
     CHECK(log.count("could not save the settings") == 1);
 }
@@ -283,7 +290,7 @@ TEST_CASE_FIXTURE(SettingsFolder, "a path that is no text fails the save and kee
     put("mute = true");
     using Unit = std::filesystem::path::value_type;
     const auto stray = static_cast<Unit>(base::on_windows ? 0xD800 : 0xFF);
-    save_settings({.camera_picture = std::basic_string(1, stray)});
+    save({.camera_picture = std::basic_string(1, stray)});
     CHECK(log.has("settings.toml, path contains invalid UTF-8 characters"));
     CHECK(*base::read_text_file(file) == "mute = true");
 }
@@ -294,7 +301,7 @@ TEST_CASE_FIXTURE(SettingsFolder, "a linked file stays linked" * doctest::skip(b
     std::filesystem::create_symlink("../synced.toml", file);
     // The first save finds nothing behind the link, the second a file.
     for (const u32 scale : {5, 6}) {
-        save_settings({.scale = scale});
+        save({.scale = scale});
         REQUIRE(base::is_link(file));
         CHECK(deserialize_settings(*base::read_text_file(folder / "synced.toml")).settings.scale == scale);
     }

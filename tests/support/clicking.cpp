@@ -2,7 +2,10 @@
 
 #include <fmt/ranges.h>
 
+#include "base/disk_thread.h"
+#include "base/files.h"
 #include "frontend/attention.h"
+#include "frontend/settings/store.h"
 #include "frontend/start/windowed.h"
 #include "frontend/ui/menus.h"
 #include "frontend/ui/views.h"
@@ -161,6 +164,11 @@ void Clicking::press(platform::Key key, platform::Modifiers modifiers) {
 void Clicking::type(const std::string& text) {
     send(platform::TextTyped{text});
     settle();
+}
+
+std::string Clicking::saved_settings() const {
+    base::finish_disk_jobs();
+    return base::read_text_file(*frontend::settings_path()).value_or("");
 }
 
 std::string Clicking::untouched(const std::string& window) const {

@@ -55,6 +55,9 @@ struct Clicking : Playing {
     void press(platform::Key key, platform::Modifiers modifiers = {});
     void type(const std::string& text);
 
+    /// The text of the settings file, with every change until now; empty while there is none.
+    std::string saved_settings() const;
+
     /// The names of the window's controls that were shown at some time and never worked, with commas between.
     std::string untouched(const std::string& window) const;
 

@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/disk_thread.h"
 #include "base/paths.h"
 
 namespace {
@@ -24,6 +25,7 @@ std::filesystem::path build_folder() {
 TempFolder::TempFolder() : path(make_unused_folder()) {}
 
 TempFolder::~TempFolder() {
+    base::finish_disk_jobs();
     std::error_code ignored;
     std::filesystem::remove_all(path, ignored);
 }

@@ -1,7 +1,10 @@
 #include "frontend/settings/store.h"
 
 #include "base/bytes.h"
+#include "base/channel.h"
+#include "base/disk_thread.h"
 #include "base/files.h"
+#include "base/guarded.h"
 #include "base/log/log.h"
 #include "base/paths.h"
 #include "base/system_error.h"
@@ -21,15 +24,19 @@ struct Irreplaceable {
 };
 std::optional<Irreplaceable> irreplaceable;
 
-/// What this program last read from the file, or wrote to it.
-struct Known {
+struct SettingsFile {
     std::filesystem::path path;
     Settings settings;
 };
-std::optional<Known> known;
+/// What this program last read from the file, or wrote to it. Only the disk's thread uses this and the above,
+/// or `load_settings` while that has nothing to do.
+std::optional<SettingsFile> known;
+
+/// What the disk's thread writes next.
+base::Guarded<std::optional<SettingsFile>> unsaved;
 
 /// For the window, about a file that was found unreadable while the program ran.
-std::optional<std::string> untold;
+const base::Channel<std::string> untold;
 
 void warn_not_saved(const std::filesystem::path& path, std::string_view reason) {
     logger.warn("could not save the settings to {}, {}", base::path_to_text(path), reason);
@@ -43,7 +50,7 @@ base::Result<std::filesystem::path> keep_copy(const std::filesystem::path& path,
         if (base::is_file(copy) && base::read_text_file(copy).value_or("") == text) return copy;
         copy = std::filesystem::path(first) += fmt::format("-{}", number);
     }
-    TRY(base::replace_file(copy, base::bytes_of(text)));
+    TRY(base::replace_file_durably(copy, base::bytes_of(text)));
     return copy;
 }
 
@@ -93,7 +100,7 @@ base::Result<void> write_settings(const std::filesystem::path& path, const Setti
         TRY(base::open_file(*file, "r+b"));
     }
 
-    const auto replaced = base::replace_file(*file, base::bytes_of(*text));
+    const auto replaced = base::replace_file_durably(*file, base::bytes_of(*text));
     const bool folder_is_closed = !replaced && base::is_access_denied(replaced.error());
     return folder_is_closed ? base::write_file(*file, *text) : replaced;
 }
@@ -110,11 +117,23 @@ Settings with_changes_of_others(const std::filesystem::path& path, const Setting
     if (!document.faults.empty()) {
         const bool is_news = !irreplaceable;
         const auto copy = set_aside(path, text, document.faults);
-        if (is_news) untold = notice_of(document.faults, "as they were in this window", path, copy);
+        if (is_news) untold.send(notice_of(document.faults, "as they were in this window", path, copy));
         document = deserialize_settings(*text, settings);
     }
     put_changes(known->settings, settings, document.settings);
     return document.settings;
+}
+
+void save(const SettingsFile& file) {
+    const Settings merged = with_changes_of_others(file.path, file.settings);
+    if (irreplaceable && irreplaceable->path == file.path) {
+        if (!std::exchange(irreplaceable->warned, true))
+            warn_not_saved(file.path, "the file there could not be read and there is no copy of it");
+        return;
+    }
+    if (const auto saved = write_settings(file.path, merged); !saved)
+        return warn_not_saved(file.path, saved.error().message);
+    known = file;
 }
 
 } // namespace
@@ -126,19 +145,20 @@ std::optional<std::filesystem::path> settings_path() {
 }
 
 LoadedSettings load_settings() {
+    base::finish_disk_jobs();
     irreplaceable.reset();
     known.reset();
     const auto path = settings_path();
     if (!path) return {};
     if (!base::is_file(*path)) {
-        known = Known{*path, {}};
+        known = SettingsFile{*path, {}};
         return {};
     }
 
     const auto text = base::read_text_file(*path);
     const auto document = text ? deserialize_settings(*text) : SettingsDocument{{}, {text.error()}};
     if (document.faults.empty()) {
-        known = Known{*path, document.settings};
+        known = SettingsFile{*path, document.settings};
         return {document.settings};
     }
     const auto copy = set_aside(*path, text, document.faults);
@@ -149,19 +169,16 @@ LoadedSettings load_settings() {
 void save_settings(const Settings& settings) {
     const auto path = settings_path();
     if (!path) return;
-    const Settings merged = with_changes_of_others(*path, settings);
-    if (irreplaceable && irreplaceable->path == *path) {
-        if (!std::exchange(irreplaceable->warned, true))
-            warn_not_saved(*path, "the file there could not be read and there is no copy of it");
-        return;
-    }
-    if (const auto saved = write_settings(*path, merged); !saved)
-        return warn_not_saved(*path, saved.error().message);
-    known = Known{*path, settings};
+    const auto waiting = unsaved.with([&](auto& latest) {
+        return std::exchange(latest, SettingsFile{*path, settings});
+    });
+    if (!waiting)
+        base::run_on_disk_thread(
+            [] { save(*unsaved.with([](auto& latest) { return std::exchange(latest, std::nullopt); })); });
 }
 
 std::optional<std::string> take_settings_notice() {
-    return std::exchange(untold, std::nullopt);
+    return untold.poll();
 }
 
 } // namespace frontend

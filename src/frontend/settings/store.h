@@ -1,5 +1,5 @@
-// The settings file. It is read once at start-up and brought up to date after every change, on the main
-// thread. Nothing here fails towards the caller: trouble goes to the log, and no failure costs the user the
+// The settings file. It is read once at start-up and brought up to date after every change. Nothing here
+// fails towards the caller: trouble goes to the log, and neither a failure nor a power cut costs the user the
 // file.
 #pragma once
 
@@ -22,7 +22,8 @@ struct LoadedSettings {
 LoadedSettings load_settings();
 
 /// Writes what was changed here since the last time, and leaves the rest to other copies of the program that
-/// share the file. Leaves alone a file that could neither be read nor kept a copy of.
+/// share the file. Leaves alone a file that could neither be read nor kept a copy of. A thread
+/// does it soon, so that no frame waits for the disk.
 void save_settings(const Settings& settings);
 /// Once for each file in which a save found something that could not be read.
 std::optional<std::string> take_settings_notice();

@@ -82,7 +82,7 @@ TEST_CASE("a room is opened, visited and closed, and outlasts its window") {
     user.wait_until([&] { return !visitor->client->connected; });
     CHECK((user.shows("Join a room") && !user.app.ui.message));
 
-    const std::string saved = *base::read_text_file(user.folder / "morvek/settings.toml");
+    const std::string saved = user.saved_settings();
     CHECK(saved.find("Den") != saved.npos);
     CHECK(saved.find("secret") == saved.npos);
     CHECK_FALSE(user.log.has("secret"));

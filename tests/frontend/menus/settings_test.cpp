@@ -77,7 +77,7 @@ struct Editing : Clicking {
 
     /// The lines of the file that were not in it before.
     std::string new_lines() {
-        const std::string before = std::exchange(file, base::read_text_file(*settings_path()).value_or(""));
+        const std::string before = std::exchange(file, saved_settings());
         std::multiset<std::string_view> old;
         for (const std::string_view line : base::split_lines(before)) old.insert(line);
         std::string added;
@@ -121,7 +121,7 @@ TEST_CASE_FIXTURE(Clicking, "pictures are chosen and removed, and nothing is wri
     app.settings.volume = app.settings.background_opacity = NAN;
     click("Settings");
     run_frames(600);
-    CHECK_FALSE(base::path_exists(*settings_path()));
+    CHECK(saved_settings().empty());
 
     pick = folder.path;
     click({"Choose…", "Settings", 0});
@@ -283,9 +283,8 @@ TEST_CASE_FIXTURE(Clicking, "every binding is its own, and each grid has its def
         {"C-stick left", "c_left"},
         {"C-stick right", "c_right"},
     };
-    const auto file_has = [](const std::string& key, std::string_view value) {
-        return base::read_text_file(*settings_path())->find(fmt::format("\n{} = \"{}\"", key, value)) !=
-               std::string::npos;
+    const auto file_has = [&](const std::string& key, std::string_view value) {
+        return saved_settings().find(fmt::format("\n{} = \"{}\"", key, value)) != std::string::npos;
     };
     click("Settings");
     for (const auto& [name, key] : rows) {
