@@ -3,6 +3,7 @@
 #include <set>
 
 #include "base/bytes.h"
+#include "base/disk_thread.h"
 #include "base/environment.h"
 #include "base/file_map.h"
 #include "base/files.h"
@@ -181,6 +182,8 @@ TEST_CASE("what another program holds for a moment is read, written, replaced, m
                 CAPTURE(shared);
                 CAPTURE(is_mapped);
                 CAPTURE(name);
+                // Which may still have the file that was replaced last.
+                base::finish_disk_jobs();
                 REQUIRE(base::write_file(folder / "save", "old"));
                 auto holder = std::make_unique<Holder>(folder / "save", shared, is_mapped);
                 const std::jthread other_program([&] {

@@ -33,12 +33,14 @@ std::future<FolderSums> read_sums_elsewhere(const std::filesystem::path& folder)
 
 } // namespace
 
-SaveKeeper::SaveKeeper(Path save) : folder(std::move(save)), layers(folder) {
+SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), layers(folder) {
     if (base::is_folder(folder) || has_journals(folder)) take_save();
 }
 
 std::optional<std::string> SaveKeeper::name_in_save(const Path& entry) const {
-    const auto &start = folder.native(), &whole = entry.native();
+    // Windows takes both kinds of slash.
+    const Path path = Path(entry).make_preferred();
+    const auto &start = folder.native(), &whole = path.native();
     if (!whole.starts_with(start)) return std::nullopt;
     std::string name = base::path_to_text(whole.substr(start.size()));
     if (base::on_windows) std::ranges::replace(name, '\\', '/');
