@@ -37,6 +37,10 @@ SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), la
     if (base::is_folder(folder) || has_journals(folder)) take_save();
 }
 
+SaveKeeper::~SaveKeeper() {
+    if (first_sums.valid()) first_sums.wait();
+}
+
 std::optional<std::string> SaveKeeper::name_in_save(const Path& entry) const {
     // Windows takes both kinds of slash.
     const Path path = Path(entry).make_preferred();

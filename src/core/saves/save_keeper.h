@@ -31,6 +31,8 @@ class SaveKeeper {
 
 public:
     explicit SaveKeeper(Path folder);
+    /// Once it is gone, nobody has a file of the save open.
+    ~SaveKeeper();
 
     /// What an entry of the host is called in `save()`. Nothing for one that is not in the save, and while
     /// somebody else has that: then it is as the host has it.
