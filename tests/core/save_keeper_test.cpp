@@ -175,6 +175,8 @@ TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and 
         add_layer(sums, layer);
         REQUIRE(digest_of(sums) == digest_of(read_sums(written)));
     }
+    // On a slow disk, what has begun since would count by then.
+    keeper.take_up({});
     wait_for_disk();
     CHECK(contents_of({save}) == contents_of({written}));
 }
