@@ -220,5 +220,5 @@ if sys.argv[1] != "--version":
         self.assertIn("morvek: could not open missing.cxi", run.stderr)
         # The display has OpenGL, and the computer no driver for it.
         self.start_display()
-        run = self.morvek("--mute", code=1, VK_LOADER_DRIVERS_SELECT="none", LIBGL_DRIVERS_PATH="none", **self.display)
+        run = self.morvek("--mute", code=1, VK_LOADER_DRIVERS_SELECT="none", GALLIUM_DRIVER="none", **self.display)
         self.assertIn(" and installing or updating it usually helps.\n", run.stderr)
