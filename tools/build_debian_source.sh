@@ -69,7 +69,7 @@ finish() {
 }
 
 if ! { command -v apt-get && command -v dpkg-source; } >/dev/null; then
-    echo "$package comes from Debian's sources, which need apt-get and dpkg-source. Build in a Debian 12 or 13 container." >&2
+    echo "$package comes from Debian's sources, which need apt-get and dpkg-source. Build in a Debian container." >&2
     exit 1
 fi
 echo "Building $package from Debian's source package (once)" >&2

@@ -22,7 +22,9 @@ def make_modules(objects, executable: bytes) -> dict[str, bytes]:
         "shape_count": titlekit.ByTag("shapes", places["shape_count"]),
     }
     return {
-        "shapes": titlekit.make_cro(shapes, name="shapes", exports=["shape_area", "shape_mark"], indexed_exports=["shape_corners"]),
+        "shapes": titlekit.make_cro(
+            shapes, name="shapes", exports=["shape_area", "shape_mark"], indexed_exports=["shape_corners"]
+        ),
         "tally": titlekit.make_cro(tally, name="tally", imports=imports, unresolved_handler="tally_missing"),
         "doors": titlekit.make_cro(
             objects["doors"].read_bytes(), name="doors", exports=[], executable=executable,
@@ -44,8 +46,8 @@ def linked_segments(executable, objects, modules, bases: dict[str, int]) -> byte
     linked = objects["shapes"].with_name("linked")
     script = [f'.{name}.{part} {at:#x} : {{ "{objects[name]}"(.{part}) }}' for (name, part), at in addresses.items()]
     linked.with_suffix(".ld").write_text("SECTIONS {\n" + "\n".join(script) + "\n}")
-    subprocess.run(["arm-none-eabi-ld", "-N", "--no-warn-rwx-segments", "--use-blx", "--no-fix-arm1176", "-e", "mix", "-T", linked.with_suffix(".ld"),
-                    "--just-symbols", executable, "-o", linked], check=True)
+    subprocess.run(["arm-none-eabi-ld", "-N", "--no-warn-rwx-segments", "--use-blx", "--no-fix-arm1176", "-e", "mix",
+                    "-T", linked.with_suffix(".ld"), "--just-symbols", executable, "-o", linked], check=True)
 
     # The variables of "tally" live on while "shapes" is away.
     compared = [("shapes", "text"), ("shapes", "rodata"), ("shapes", "data"), ("tally", "text")]

@@ -4,7 +4,7 @@
 
 #include "base/environment.h"
 #include "base/machine.h"
-#include "display/vulkan/needs.h"
+#include "display/vulkan/renderer_needs.h"
 
 namespace display {
 

@@ -1,7 +1,7 @@
 #include "display/vulkan/renderer_device.h"
 
 #include "base/environment.h"
-#include "display/vulkan/needs.h"
+#include "display/vulkan/renderer_needs.h"
 
 namespace display {
 

@@ -26,23 +26,35 @@ bool index_is_tripled(const GuestModule& module, u32 jump) {
     return false;
 }
 
-/// The nearest instruction before `address` for which that holds.
-std::optional<u32> find_before(const GuestModule& module, u32 address, u32 reach, auto holds) {
+/// What `read` makes of the nearest instruction before `address` that it has anything to say of.
+std::optional<u32> read_before(const GuestModule& module, u32 address, u32 reach, auto read) {
     for (u32 at = address - 4; address - at <= 4 * reach && module.contains(at, 4); at -= 4)
-        if (holds(module.word(at), at)) return at;
+        if (const std::optional<u32> found = read(module.word(at), at)) return found;
     return std::nullopt;
 }
 
-/// What the table has at `address`, as the ARM instruction would load it.
-std::optional<i32> load_count(const GuestModule& module, u32 load, u32 table, u32 index) {
-    const bool is_word_form = bits(load, 25, 3) == 0b011, is_halfword = !is_word_form && bit(load, 5),
-               is_signed = !is_word_form && bit(load, 6);
-    const u32 size = is_halfword ? 2 : 1;
-    const auto bytes =
-        base::slice(module.constants, u64{table - module.constants_base} + u64{index} * size, size);
+/// An entry of a table among the constants.
+struct Count {
+    u32 size = 0;
+    bool is_signed = false;
+};
+
+/// What the instruction loads from a table and an index in two registers.
+std::optional<Count> loaded_count(u32 word) {
+    switch (word & 0x0FF00FF0) {
+    case 0x07D00000: return Count{1, false}; // LDRB
+    case 0x019000B0: return Count{2, false}; // LDRH
+    case 0x019000D0: return Count{1, true};  // LDRSB
+    case 0x019000F0: return Count{2, true};  // LDRSH
+    default: return std::nullopt;
+    }
+}
+
+std::optional<u32> read_count(const GuestModule& module, Count count, u32 address) {
+    const auto bytes = base::slice(module.constants, address - module.constants_base, count.size);
     if (!bytes) return std::nullopt;
-    const u32 value = is_halfword ? base::load<u16>(bytes->data()) : bytes->front();
-    return is_signed ? sign_extend(value, 8 * size) : static_cast<i32>(value);
+    const u32 value = count.size == 2 ? base::load<u16>(bytes->data()) : bytes->front();
+    return count.is_signed ? static_cast<u32>(sign_extend(value, 8 * count.size)) : value;
 }
 
 /// The nearest PUSH of LR in that direction, which begins a function; or else where the search ends.
@@ -91,28 +103,26 @@ std::vector<u32> counted_switch_cases(const State& state, u32 jump) {
     constexpr u32 max_distance_of_bound = 16, max_distance_of_table = 0x1000;
     const GuestModule& module = state.module;
     if (!module.contains(jump - 4, 4)) return {};
-    // LDRB, LDRH, LDRSB or LDRSH of the count, with two registers.
     const u32 load = module.word(jump - 4);
-    const bool loads_byte = (load & 0x0FF00FF0) == 0x07D00000,
-               loads_other = (load & 0x0FF00F90) == 0x01900090;
-    if (!(loads_byte || loads_other) || bits(load, 12, 4) != bits(module.word(jump), 0, 4)) return {};
+    const auto count = loaded_count(load);
+    if (!count || bits(load, 12, 4) != bits(module.word(jump), 0, 4)) return {};
 
-    const auto bound = find_before(module, jump, max_distance_of_bound,
-                                   [](u32 word, u32) { return compared_number(word).has_value(); });
+    const auto last =
+        read_before(module, jump, max_distance_of_bound, [](u32 word, u32) { return compared_number(word); });
     // In a loop, the table's address may be loaded long before.
-    const auto table = find_before(module, jump, max_distance_of_table, [&](u32 word, u32 address) {
+    const auto literal = read_before(module, jump, max_distance_of_table, [&](u32 word, u32 address) {
         const ControlClass control = classify_arm(word, address);
-        return control.kind == ControlKind::LiteralLoad && bits(word, 12, 4) == bits(load, 16, 4);
+        const bool names_table =
+            control.kind == ControlKind::LiteralLoad && bits(word, 12, 4) == bits(load, 16, 4);
+        return names_table ? std::optional(control.target) : std::nullopt;
     });
-    if (!bound || !table) return {};
-    const u32 slot = classify_arm(module.word(*table), *table).target;
-    if (!module.contains(slot, 4)) return {};
+    if (!last || !literal || !module.contains(*literal, 4)) return {};
 
     std::vector<u32> cases;
-    for (u32 index = 0; index <= *compared_number(module.word(*bound)); ++index) {
-        const auto count = load_count(module, load, module.word(slot), index);
-        const u32 address = jump + 8 + static_cast<u32>(4 * count.value_or(0));
-        if (!count || !module.contains(address, 4) || state.kind_at(address) == ByteKind::data) return {};
+    for (u32 index = 0; index <= *last; ++index) {
+        const auto skipped = read_count(module, *count, module.word(*literal) + index * count->size);
+        const u32 address = jump + 8 + 4 * skipped.value_or(0);
+        if (!skipped || !module.contains(address, 4) || state.kind_at(address) == ByteKind::data) return {};
         cases.push_back(address);
     }
     return cases;

@@ -1,7 +1,6 @@
 #include "recompiler/discover/walk.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "recompiler/discover/computed_jumps.h"
 #include "recompiler/discover/plausible.h"

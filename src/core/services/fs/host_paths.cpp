@@ -132,7 +132,7 @@ Path sd_card_dir(const Path& user_dir) {
 }
 
 Path format_file_path(const Path& folder) {
-    return Path(folder) += ".format";
+    return Path(folder) += format_name;
 }
 
 FsOutcome<HostPlace> host_archive_resolve(const Path& folder, std::string_view path, bool ignores_case,

@@ -1,4 +1,4 @@
-#include "display/vulkan/needs.h"
+#include "display/vulkan/renderer_needs.h"
 
 #include "display/vulkan/renderer_device.h"
 
