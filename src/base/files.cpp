@@ -186,12 +186,9 @@ bool lies_in(const std::filesystem::path& path, const std::filesystem::path& fol
 }
 
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path) {
-    std::vector<std::filesystem::path> entries;
-    std::error_code code;
-    for (std::filesystem::directory_iterator at(path, code), end; !code && at != end; at.increment(code))
-        entries.push_back(at->path());
-    TRY(result_of(code));
-    std::ranges::sort(entries, {}, path_to_text);
+    auto entries = read_folder(path);
+    TRY(entries);
+    std::ranges::sort(*entries, {}, path_to_text);
     return entries;
 }
 

@@ -79,6 +79,15 @@ EntryKind kind_of_entry(const std::filesystem::path& path) {
     return std::filesystem::is_directory(status) ? EntryKind::folder : EntryKind::file;
 }
 
+Result<std::vector<std::filesystem::path>> read_folder(const std::filesystem::path& path) {
+    std::vector<std::filesystem::path> entries;
+    std::error_code code;
+    for (std::filesystem::directory_iterator at(path, code), end; !code && at != end; at.increment(code))
+        entries.push_back(at->path());
+    TRY(result_of(code));
+    return entries;
+}
+
 Result<std::filesystem::path> follow_links(const std::filesystem::path& path) {
     std::error_code code;
     std::filesystem::path end = std::filesystem::canonical(path, code);

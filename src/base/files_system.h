@@ -14,6 +14,9 @@ Result<void> resize(const std::filesystem::path& path, u64 size);
 /// A file, a link or an empty folder, whose name is free afterwards. A missing one is fine.
 Result<void> remove_entry(const std::filesystem::path& path);
 
+/// The paths directly in a folder, in any order.
+Result<std::vector<std::filesystem::path>> read_folder(const std::filesystem::path& path);
+
 /// Where a path leads in the end. It must exist.
 Result<std::filesystem::path> follow_links(const std::filesystem::path& path);
 

@@ -171,6 +171,24 @@ EntryKind kind_of_entry(const Path& path) {
     return IsReparseTagNameSurrogate(found.dwReserved0) ? EntryKind::link : plain;
 }
 
+/// The C++ library reads the working folder in place of one whose path has more than 260 characters.
+Result<std::vector<Path>> read_folder(const Path& path) {
+    if (GetFileAttributesW(path.c_str()) == INVALID_FILE_ATTRIBUTES) return last_system_error();
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW((path / L"*").c_str(), &found);
+    std::vector<Path> entries;
+    for (bool more = search != INVALID_HANDLE_VALUE; more; more = FindNextFileW(search, &found)) {
+        const std::wstring_view name = found.cFileName;
+        if (name != L"." && name != L"..") entries.push_back(path / name);
+    }
+    const std::error_code end = system_code(GetLastError());
+    if (search != INVALID_HANDLE_VALUE) FindClose(search);
+    // An empty disk has not even itself in it.
+    if (end != system_code(ERROR_NO_MORE_FILES) && end != system_code(ERROR_FILE_NOT_FOUND))
+        return reason_of(end);
+    return entries;
+}
+
 Result<Path> follow_links(const Path& path) {
     const HANDLE end = CreateFileW(path.c_str(), 0, shared_with_everybody, nullptr, OPEN_EXISTING,
                                    FILE_FLAG_BACKUP_SEMANTICS, nullptr);

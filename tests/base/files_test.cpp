@@ -35,6 +35,22 @@ TEST_CASE("files are written, replaced, listed and mapped under any name") {
     CHECK_FALSE(base::FileMap::open(folder.path));
 }
 
+TEST_CASE("a path of more than 260 characters is like any other") {
+    const TempFolder folder;
+    std::filesystem::path deep = folder.path;
+    for (int i = 0; i < 5; ++i) deep /= std::string(60, 'a');
+    REQUIRE(base::create_folders(deep / "d"));
+    REQUIRE(base::write_file_durably(deep / "old", base::bytes_of("1")));
+    REQUIRE(base::rename_file(deep / "old", deep / "new"));
+    REQUIRE(base::replace_file_durably(deep / "new", base::bytes_of("2")));
+    REQUIRE(base::copy_dir_recursive(deep, deep.parent_path() / "copy"));
+    CHECK(*base::list_folder(deep.parent_path() / "copy") ==
+          std::vector{deep.parent_path() / "copy/d", deep.parent_path() / "copy/new"});
+    CHECK(*base::read_text_file(deep / "new") == "2");
+    REQUIRE(base::remove_tree(deep));
+    CHECK(base::kind_of_entry(deep) == base::EntryKind::none);
+}
+
 TEST_CASE("a folder is copied with what its links lead to, unless that is nowhere or would never end" *
           doctest::skip(base::on_windows)) {
     const TempFolder folder;
