@@ -17,7 +17,8 @@ namespace {
 #ifdef _WIN32
 
 constexpr int no_room[] = {ERROR_DISK_FULL, ERROR_HANDLE_DISK_FULL}, denied[] = {ERROR_ACCESS_DENIED},
-              missing[] = {ERROR_FILE_NOT_FOUND, ERROR_PATH_NOT_FOUND};
+              missing[] = {ERROR_FILE_NOT_FOUND, ERROR_PATH_NOT_FOUND},
+              in_use[] = {ERROR_SHARING_VIOLATION, ERROR_USER_MAPPED_FILE};
 
 int last_system_code() {
     return static_cast<int>(GetLastError());
@@ -37,7 +38,7 @@ std::string text_of_code(int code) {
 
 #else
 
-constexpr int no_room[] = {ENOSPC}, denied[] = {EACCES}, missing[] = {ENOENT};
+constexpr int no_room[] = {ENOSPC}, denied[] = {EACCES}, missing[] = {ENOENT}, in_use[] = {ETXTBSY};
 
 int last_system_code() {
     return errno;
@@ -91,6 +92,10 @@ bool is_access_denied(const Error& reason) {
 
 bool is_missing(const Error& reason) {
     return says(reason, std::errc::no_such_file_or_directory, missing);
+}
+
+bool is_in_use(const Error& reason) {
+    return says(reason, std::errc::text_file_busy, in_use);
 }
 
 } // namespace base

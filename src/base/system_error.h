@@ -25,5 +25,7 @@ std::error_code last_c_library_code();
 bool is_disk_full(const Error& reason);
 bool is_access_denied(const Error& reason);
 bool is_missing(const Error& reason);
+/// Another program has the file open. Only Windows refuses a file for that.
+bool is_in_use(const Error& reason);
 
 } // namespace base

@@ -10,6 +10,12 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
+#ifdef _WIN32
+#include <share.h>
+
+#include <thread>
+#endif
+
 using namespace display;
 using namespace frontend;
 
@@ -285,6 +291,29 @@ TEST_CASE_FIXTURE(SettingsFolder, "when no copy can be kept, the file is left al
     CHECK(*base::read_text_file(file) == "mute = 'yes'");
     CHECK(log.count("could not save the settings") == 1);
 }
+
+TEST_CASE_FIXTURE(SettingsFolder, "what could not be saved is tried again at the end") {
+    REQUIRE(base::create_folders(file));
+    save({.scale = 5});
+    CHECK(log.has("could not save the settings"));
+    REQUIRE(base::remove_tree(file));
+    finish_saving_settings();
+    CHECK(load_settings().settings.scale == 5);
+}
+
+#ifdef _WIN32
+TEST_CASE_FIXTURE(SettingsFolder, "a change waits for another program that has the file open") {
+    save({.scale = 5});
+    std::FILE* const held = _wfsopen(file.c_str(), L"rb", _SH_DENYRW);
+    REQUIRE(held);
+    const std::jthread other_program([&] {
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        std::fclose(held);
+    });
+    save({.scale = 6});
+    CHECK(load_settings().settings.scale == 6);
+}
+#endif
 
 TEST_CASE_FIXTURE(SettingsFolder, "a path that is no text fails the save and keeps the file") {
     put("mute = true");

@@ -1,5 +1,8 @@
 #include "frontend/settings/store.h"
 
+#include <chrono>
+#include <thread>
+
 #include "base/bytes.h"
 #include "base/channel.h"
 #include "base/disk_thread.h"
@@ -14,6 +17,8 @@
 namespace frontend {
 
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr base::Log logger{"morvek::settings"};
 
@@ -32,7 +37,7 @@ struct SettingsFile {
 /// or `load_settings` while that has nothing to do.
 std::optional<SettingsFile> known;
 
-/// What the disk's thread writes next.
+/// What the disk's thread writes next, or has tried to write in vain.
 base::Guarded<std::optional<SettingsFile>> unsaved;
 
 /// For the window, about a file that was found unreadable while the program ran.
@@ -40,6 +45,16 @@ const base::Channel<std::string> untold;
 
 void warn_not_saved(const std::filesystem::path& path, std::string_view reason) {
     logger.warn("could not save the settings to {}, {}", base::path_to_text(path), reason);
+}
+
+/// A backup or a sync may have the file open for seconds. On the disk's thread nobody minds waiting for it.
+auto insist(const auto& attempt) {
+    const auto enough = std::chrono::steady_clock::now() + 5s;
+    auto result = attempt();
+    for (; !result && base::is_in_use(result.error()) && std::chrono::steady_clock::now() < enough;
+         result = attempt())
+        std::this_thread::sleep_for(50ms);
+    return result;
 }
 
 /// Under a name that is free, unless the same text is kept already.
@@ -106,10 +121,11 @@ base::Result<void> write_settings(const std::filesystem::path& path, const Setti
 }
 
 /// Another copy of the program, or a sync, may have changed the file since.
-Settings with_changes_of_others(const std::filesystem::path& path, const Settings& settings) {
+base::Result<Settings> with_changes_of_others(const std::filesystem::path& path, const Settings& settings) {
     // Opening a pipe could wait for ever.
     if (!known || known->path != path || !base::is_file(path)) return settings;
-    const auto text = base::read_text_file(path);
+    const auto text = insist([&] { return base::read_text_file(path); });
+    if (!text && base::is_in_use(text.error())) return text.error();
     // An empty file is what a sync or a full disk has left, and no choice of anybody's.
     if (!text || text->empty()) return settings;
 
@@ -124,16 +140,28 @@ Settings with_changes_of_others(const std::filesystem::path& path, const Setting
     return document.settings;
 }
 
-void save(const SettingsFile& file) {
-    const Settings merged = with_changes_of_others(file.path, file.settings);
+base::Result<void> save(const SettingsFile& file) {
+    const auto merged = with_changes_of_others(file.path, file.settings);
+    TRY(merged);
     if (irreplaceable && irreplaceable->path == file.path) {
         if (!std::exchange(irreplaceable->warned, true))
             warn_not_saved(file.path, "the file there could not be read and there is no copy of it");
-        return;
+        return {};
     }
-    if (const auto saved = write_settings(file.path, merged); !saved)
-        return warn_not_saved(file.path, saved.error().message);
+    TRY(insist([&] { return write_settings(file.path, *merged); }));
     known = file;
+    return {};
+}
+
+void save_latest() {
+    auto file = unsaved.with([](auto& latest) { return std::exchange(latest, std::nullopt); });
+    if (!file) return;
+    const auto saved = save(*file);
+    if (saved) return;
+    warn_not_saved(file->path, saved.error().message);
+    unsaved.with([&](auto& latest) {
+        if (!latest) latest = std::move(file);
+    });
 }
 
 } // namespace
@@ -169,12 +197,13 @@ LoadedSettings load_settings() {
 void save_settings(const Settings& settings) {
     const auto path = settings_path();
     if (!path) return;
-    const auto waiting = unsaved.with([&](auto& latest) {
-        return std::exchange(latest, SettingsFile{*path, settings});
-    });
-    if (!waiting)
-        base::run_on_disk_thread(
-            [] { save(*unsaved.with([](auto& latest) { return std::exchange(latest, std::nullopt); })); });
+    unsaved.with([&](auto& latest) { latest = SettingsFile{*path, settings}; });
+    base::run_on_disk_thread(save_latest);
+}
+
+void finish_saving_settings() {
+    base::run_on_disk_thread(save_latest);
+    base::finish_disk_jobs();
 }
 
 std::optional<std::string> take_settings_notice() {

@@ -25,6 +25,8 @@ LoadedSettings load_settings();
 /// share the file. Leaves alone a file that could neither be read nor kept a copy of. A thread
 /// does it soon, so that no frame waits for the disk.
 void save_settings(const Settings& settings);
+/// Before the program ends: waits until the disk has every change, and tries again what could not be written.
+void finish_saving_settings();
 /// Once for each file in which a save found something that could not be read.
 std::optional<std::string> take_settings_notice();
 
