@@ -64,3 +64,15 @@ class Quit(MenuCase):
         self.start("--mute", LD_PRELOAD=str(BUILD / "bin" / "deaf.so"), YRB_UDS_MODE="join", YRB_UDS_ADDR="somewhere:1")
         self.expect("looking up somewhere")
         self.quit()
+
+    def test_a_slow_disk_gets_the_last_settings(self):
+        self.start_display()
+        self.start("--mute", TITLES / "coins.cxi", LD_PRELOAD=str(BUILD / "bin" / "slow_disk.so"))
+        self.find_window("Morvek - ")
+        self.eventually(self.settings.exists, True)
+        # The second one waits for the first.
+        for _ in range(2):
+            self.press("F9")
+            self.expect("the disk is busy")
+        self.quit()
+        self.assertIn('layout = "large_top"', self.settings.read_text())

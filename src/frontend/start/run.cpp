@@ -51,23 +51,27 @@ void close_window(App& app) {
 }
 
 /// The game is closed first, and its window with it; a graphics driver that is stuck gets some seconds more.
+/// Then nobody sees the program any more, and a slow disk has time for the last settings.
 /// A worker may still sit in a system call that hears no stop, such as the look-up of a name, or a folder on
 /// a share that hangs: nobody waits for that.
 void end_within_a_second(App& app, ExitCode code) {
     if (app.args.headless) return;
     platform::close_pickers();
-    std::promise<void> closed;
-    auto impatient =
-        base::start_thread("ending", [code, window = closed.get_future().share()](std::stop_token) {
-            const auto enough = std::chrono::steady_clock::now() + std::chrono::seconds{1};
-            window.wait_for(std::chrono::seconds{5});
-            std::this_thread::sleep_until(enough);
-            base::flush_log();
-            std::_Exit(code);
-        });
+    std::promise<void> closed, saved;
+    auto impatient = base::start_thread("ending", [code, window = closed.get_future().share(),
+                                                   settings = saved.get_future().share()](std::stop_token) {
+        const auto enough = std::chrono::steady_clock::now() + std::chrono::seconds{1};
+        if (window.wait_for(std::chrono::seconds{5}) == std::future_status::ready)
+            settings.wait_for(std::chrono::seconds{10});
+        std::this_thread::sleep_until(enough);
+        base::flush_log();
+        std::_Exit(code);
+    });
     if (impatient) impatient->detach();
     close_window(app);
     closed.set_value();
+    finish_saving_settings();
+    saved.set_value();
 }
 
 App start_up(CommandLine args) {
