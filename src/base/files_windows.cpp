@@ -4,6 +4,7 @@
 
 #include <io.h>
 #include <windows.h>
+#include <winternl.h>
 
 #include <chrono>
 #include <functional>
@@ -21,6 +22,14 @@ using Path = std::filesystem::path;
 
 constexpr auto patience = 500ms, pause = 5ms;
 constexpr DWORD shared_with_everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
+
+/// Windows gives long paths to a program whose manifest asks for them, but only where the registry allows it,
+/// which it mostly does not. This mark of the process is all that it looks at later.
+[[maybe_unused]] const bool takes_long_paths = [] {
+    constexpr BYTE long_path_aware = 0x80;
+    NtCurrentTeb()->ProcessEnvironmentBlock->Reserved2[0] |= long_path_aware;
+    return true;
+}();
 
 /// What was last waited for in vain. Who holds a file for that long may do so for hours, so nobody waits for
 /// it again until it has been free.
