@@ -258,7 +258,7 @@ TEST_CASE("the interpreter gives way to translated code that it reaches without 
     CHECK(console.system.clocks.interpreted_instructions == 3);
 }
 
-TEST_CASE("hints that cannot be written are tried again") {
+TEST_CASE("hints that cannot be written are tried again, and added to those that could not be read before") {
     const TempFolder folder;
     const auto hints = open_hints(folder / "missing" / "title.dll", 0, 0x1000);
     note_interpreted_start(*hints, 0x10);
@@ -266,6 +266,7 @@ TEST_CASE("hints that cannot be written are tried again") {
     write_hints(*hints);
     CHECK(log.has("could not write "));
     REQUIRE(base::create_folders(folder / "missing"));
+    REQUIRE(base::write_file(folder / "missing" / "title.hints", "20"));
     write_hints(*hints);
-    CHECK(base::is_file(folder / "missing" / "title.hints"));
+    CHECK(base::read_text_file(folder / "missing" / "title.hints")->ends_with("\n00000010\n00000020\n"));
 }
