@@ -1,6 +1,8 @@
 // Which draws are matched from one picture to the next, and which of their uniforms are blended.
 #include <doctest/doctest.h>
 
+#include <optional>
+
 #include "gpu/interpolation/interpolator.h"
 #include "support/shader_assembler.h"
 
@@ -104,6 +106,67 @@ TEST_CASE_FIXTURE(Pictures,
                         CHECK((blended ? (*blended)[place][0] * width - eye : 0) ==
                               doctest::Approx(x - step / 2));
                 }
+            }
+            end_interpolation_frame(interpolator);
+        }
+    }
+}
+
+TEST_CASE_FIXTURE(Pictures,
+                  "like things that start, turn or stop at once are shown half-way from the first step on") {
+    using Place = std::optional<std::array<f32, 2>>;
+    struct Group {
+        const char* name;
+        int things;
+        Place (*place)(f32 thing, int number);
+    };
+    const Group groups[] = {
+        {"two shots", 2,
+         [](f32 thing, int number) {
+             return Place{{16 * thing, -8.0f * number}};
+         }},
+        {"a row that falls", 8,
+         [](f32 thing, int number) {
+             return Place{{12 * thing, 20.0f * std::max(number - 5, 0)}};
+         }},
+        {"letters that hop", 8,
+         [](f32 thing, int number) {
+             return Place{{8 * thing, 12.0f * (number % 2)}};
+         }},
+        {"a menu that slides in, and a bar that was there", 5,
+         [](f32 thing, int number) {
+             if (thing == 4) return Place{{-196, -116}};
+             return number < 5 ? Place{} : Place{{200 - 25.0f * std::min(number - 5, 8), 14 * thing}};
+         }},
+        {"a list that scrolls by lines, its first one out of sight", 9,
+         [](f32 thing, int number) {
+             const f32 y = 28 * thing - 7.0f * (number / 8 * 4 + std::min(number % 8, 4));
+             return y < 0 || y > 150 ? Place{} : Place{{0, y}};
+         }},
+        {"a row that speeds up, behind others of its kind that stand", 80,
+         [](f32 thing, int number) {
+             if (thing < 6) return Place{{12 * thing, -90}};
+             const f32 steps = number < 10 ? number * (number + 1) / 20.0f : number - 4.5f;
+             const f32 x = 20 * (thing - 50) + 12 * steps;
+             return std::abs(x) > 110 ? Place{} : Place{{x, 90}};
+         }},
+    };
+    for (const Group& group : groups) {
+        INFO(std::string(group.name));
+        interpolator = {};
+        for (int number = 0; number < 20; ++number) {
+            for (int thing = 0; thing < group.things; ++thing) {
+                const Place from = group.place(thing, number - 1), to = group.place(thing, number);
+                if (!to) continue;
+                Vec4& now = unit.float_uniforms[place];
+                now = {to->at(0) / 200, to->at(1) / 120};
+                const FloatUniforms* blended = draw();
+                if (number == 0 || !from || from == to) continue;
+                CAPTURE(number);
+                CAPTURE(thing);
+                const Vec4& shown = blended ? (*blended)[place] : now;
+                CHECK(200 * shown[0] == doctest::Approx((from->at(0) + to->at(0)) / 2));
+                CHECK(120 * shown[1] == doctest::Approx((from->at(1) + to->at(1)) / 2));
             }
             end_interpolation_frame(interpolator);
         }
