@@ -131,6 +131,25 @@ void scrolled_pictures(Canvas& canvas) {
     }
 }
 
+/// Pictures that lean by a sixteenth of a pixel, and none of which may show its border.
+void leaning_pictures(Canvas& canvas) {
+    canvas.set_texture(0, 16, 16, std::vector<u32>(16 * 16, pack_color(0, 0, 255, 255)), 0x1100);
+    canvas.registers[reg::texture_unit[0]] = ~0u;
+    canvas.set_stage(0, replace, 3);
+    constexpr f32 x_step = 2.0f / Canvas::columns, y_step = 2.0f / Canvas::rows;
+    for (f32 x = -1 + x_step / 2; x < 1; x += 0.5f) {
+        for (f32 y = -1 + y_step / 2; y < 1; ++y) {
+            Vertices picture = flat_quad(x, y, x + 0.5f, y + 1);
+            for (ShadedVertex& corner : picture) {
+                const auto [u, v] = corner.uv[0];
+                corner.position[0] -= v * x_step / 16;
+                corner.position[1] += u * y_step / 16;
+            }
+            canvas.draw_through_list(picture);
+        }
+    }
+}
+
 /// Two levels are mixed, whose texels differ in size and in color where they meet the border.
 void borders_between_levels(Canvas& canvas) {
     constexpr u32 border = 0x1100;
@@ -384,6 +403,7 @@ constexpr Scene scenes[] = {
     SCENE(procedural_bricks),  SCENE(stencil_and_blending),   SCENE(depths),         SCENE(vertex_formats),
     SCENE(arrays_that_change), SCENE(geometry_shader),        SCENE(drawn_textures), SCENE(tall_target),
     SCENE(tables_that_change), SCENE(borders_between_levels), SCENE(shaken_picture), SCENE(scrolled_pictures),
+    SCENE(leaning_pictures),
 };
 
 void check_scene(DrawComparison& comparison, const Scene& scene) {

@@ -206,6 +206,14 @@ TEST_CASE("a picture shows nothing of its border, at any angle and in perspectiv
     CHECK(!has_border(flat_quad(-0.5f, -0.5f, 0.5f, 0.5f), [](f32 a, f32 b) {
         return Vec4{a - b, a + b, -0.5f, 1};
     }));
+    // Leaning so little, its edges pass many centres closely.
+    for (const f32 sixteenths : {1, 2, 3}) {
+        INFO("leaning by ", sixteenths, "/16 pixel");
+        CHECK(!has_border(flat_quad(-63.0f / 128, -63.0f / 128, 65.0f / 128, 65.0f / 128), [=](f32 a, f32 b) {
+            const f32 lean = sixteenths / 1024;
+            return Vec4{b < 0 ? a : a - lean, a < 0 ? b : b + lean, -0.5f, 1};
+        }));
+    }
     for (const f32 w : {1.7f, 3.0f}) {
         CHECK(!has_border(flat_quad(-63.0f / 128, -63.0f / 128, 65.0f / 128, 65.0f / 128), [=](f32 a, f32 b) {
             return b < 0 ? Vec4{a, b, -0.5f, 1} : Vec4{a * w / 2, b * w, -0.5f * w, w};

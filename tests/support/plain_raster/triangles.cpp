@@ -83,7 +83,7 @@ struct Fragment {
         };
         const f32 right = -slope(value, triangle.y), up = slope(value, triangle.x);
         const f32 divisor_right = -slope(divisor, triangle.y), divisor_up = slope(divisor, triangle.x);
-        const auto is_small = [](f32 a, f32 b) { return std::abs(a) * 256 <= std::abs(b); };
+        const auto is_small = [](f32 a, f32 b) { return std::abs(a) * 16384 <= std::abs(b); };
         const bool is_upright = (is_small(right, up) && is_small(divisor_right, divisor_up)) ||
                                 (is_small(up, right) && is_small(divisor_up, divisor_right));
         const auto step = [&](f32 a, f32 b) {

@@ -49,9 +49,10 @@ private:
         return __builtin_shuffle(values, Choice{divisor, divisor, divisor, divisor});
     }
 
+    /// Smaller than where a corner of a picture 1024 pixels wide is 1/16 pixel off.
     static Choice is_small(Values slope, Values other) {
         const auto size = [](Values x) { return Values(Choice(x) & 0x7FFFFFFF); };
-        const Choice small = size(slope) * 256 <= size(other);
+        const Choice small = size(slope) * 16384 <= size(other);
         return small & __builtin_shuffle(small, Choice{divisor, divisor, divisor, divisor});
     }
 

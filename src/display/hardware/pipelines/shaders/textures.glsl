@@ -28,10 +28,11 @@ float level_of_detail(mat2 slopes, vec2 size) {
 }
 
 // Leads to the texel to the right, or else above, where one ends right on the pixel's centre. Why the step is
-// smaller where texels are slanted, gpu/raster/lanes/nearest_texels.h tells.
-vec2 step_off_ties(mat2 slopes) {
+// smaller where texels are slanted, gpu/raster/lanes/nearest_texels.h tells. Here the coordinates' rounding may
+// look like a slope.
+vec2 step_off_ties(mat2 slopes, vec2 uv) {
     vec2 right = slopes[0], up = slopes[1], x = abs(right), y = abs(up);
-    bvec2 slanted = greaterThan(min(x, y) * 256.0, max(x, y));
+    bvec2 slanted = greaterThan(min(x, y), max(x, y) / 4096.0 + max(abs(uv), 1.0) / 4194304.0);
     return mix((right + up) / 64.0, right / 4096.0, slanted);
 }
 
@@ -68,7 +69,7 @@ vec4 sample_unit(sampler2D image, TextureUnit unit, vec3 coordinates) {
 
     vec2 uv = coordinates.xy / coordinates.z;
     // Rows are counted from v = 0, which is inside the last one; the sampler would count from the first.
-    if (!linear) uv = (floor((uv + step_off_ties(slopes)) * size) + 0.5) / size;
+    if (!linear) uv = (floor((uv + step_off_ties(slopes, uv)) * size) + 0.5) / size;
     uv.y = 1.0 - uv.y;
     return with_border(textureLod(image, uv, detail), image, unit, uv, size, level, linear);
 }
