@@ -1,5 +1,6 @@
 // The Vulkan presenter in a real window, against the OpenGL presenter.
 #include "mesa_window.h"
+#include "support/eventually.h"
 #include "support/vulkan_window.h"
 
 using namespace gpu;
@@ -67,6 +68,43 @@ TEST_CASE_FIXTURE(BothPresenters,
             fit(view, 1);
             compare(view, screens);
             compare(view, {screens.left, screens.bottom});
+        }
+    }
+}
+
+TEST_CASE_FIXTURE(BothPresenters,
+                  "screens that touch have no black line between them, whatever size the window has") {
+    const ScreenImages plain_screens{plain(red), plain(blue)};
+    // In these, edges fall on every part of a pixel.
+    for (const platform::PixelSize size :
+         std::initializer_list<platform::PixelSize>{{701, 1000}, {833, 1017}, {1001, 641}, {1269, 557}}) {
+        resize(size.width, size.height);
+        for (const Layout layout : {Layout::stacked, Layout::side_by_side}) {
+            for (const Orientation orientation :
+                 {Orientation::north, Orientation::east, Orientation::south, Orientation::west}) {
+                INFO(size.width, " x ", size.height, ", layout ", int(layout), ", orientation ",
+                     int(orientation));
+                const ScreenView view{.layout = layout, .orientation = orientation};
+                const ScreenExtent extent = layout_extent(view);
+                const bool upright = extent.height > extent.width;
+                const f32 length = std::max(extent.width, extent.height) *
+                                   std::min(size.width / extent.width, size.height / extent.height);
+
+                // Looks along the line through the middle of both screens.
+                const auto is_unbroken = [&](const auto& at) {
+                    std::vector<u32> drawn;
+                    for (u32 i = 0; i < (upright ? size.height : size.width); ++i)
+                        if ((upright ? at(size.width / 2, i) : at(i, size.height / 2)) != black)
+                            drawn.push_back(i);
+                    return !drawn.empty() && drawn.back() - drawn.front() + 1 == drawn.size() &&
+                           std::abs(drawn.size() - length) <= 1;
+                };
+                reference.show(size.width, size.height, view, plain_screens);
+                CHECK(is_unbroken([&](u32 x, u32 y) { return reference.at(x, y); }));
+                REQUIRE(present(plain_screens, {}, view) == "");
+                REQUIRE(
+                    eventually([&] { return is_unbroken([&](u32 x, u32 y) { return desktop.at(x, y); }); }));
+            }
         }
     }
 }

@@ -61,6 +61,12 @@ void gl_use_screen_program(const GlFunctions& gl, const GlObject& program, const
     set_uniform(gl, program, "orientation", static_cast<GLint>(view.orientation) * 90);
 }
 
+/// Two screens that touch have their edge in common, but for rounding errors, and must cut it off alike.
+i32 whole_pixels(f32 edge) {
+    constexpr f32 more_than_rounding_errors = 1.0f / 64;
+    return base::sat<i32>(edge + more_than_rounding_errors);
+}
+
 std::string_view driver_text(const GlFunctions& gl, GLenum which) {
     const GLubyte* text = gl.GetString(which);
     return text ? reinterpret_cast<const char*>(text) : "";
@@ -96,7 +102,10 @@ struct GlScreenPresenter::Objects {
         const ScreenTexture& screen = texture_for(quad.slot);
         if (!screen.current) return;
         const ScreenRect& rect = quad.rect;
-        const i32 width = base::sat<i32>(rect.width), height = base::sat<i32>(rect.height);
+        // OpenGL counts rows from the bottom.
+        const i32 left = whole_pixels(rect.x), width = whole_pixels(rect.x + rect.width) - left;
+        const i32 bottom_row = whole_pixels(window_height - (rect.y + rect.height));
+        const i32 height = whole_pixels(window_height - rect.y) - bottom_row;
 
         // Both eyes' pictures have the same size.
         const ScreenExtent shown{static_cast<f32>(width), static_cast<f32>(height)};
@@ -106,9 +115,7 @@ struct GlScreenPresenter::Objects {
         else
             gl_use_screen_program(gl, screen_programs[mode], view);
 
-        // OpenGL counts rows from the bottom.
-        gl.Viewport(base::sat<i32>(rect.x), base::sat<i32>(window_height - rect.y - rect.height), width,
-                    height);
+        gl.Viewport(left, bottom_row, width, height);
         gl.BindTexture(GL_TEXTURE_2D, *screen.texture);
         gl.DrawArrays(GL_TRIANGLES, 0, 3);
     }

@@ -1,6 +1,7 @@
 #include "display/vulkan/present/screens.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/sat.h"
 #include "embedded/screen_fragment_spirv.h"
@@ -51,12 +52,15 @@ bool shows_something(const gpu::ScreenImage& image) {
     return !pixels_of(image).empty();
 }
 
+/// The triangle starts with the first pixel whose centre lies in the rectangle, and goes on far beyond it.
+/// What ends it here is the first pixel whose centre lies behind, where the next screen starts.
 VkRect2D scissor_for(const ScreenRect& rect, VkExtent2D window) {
     const u32 x = std::min(base::sat<u32>(rect.x), window.width);
     const u32 y = std::min(base::sat<u32>(rect.y), window.height);
+    const auto count = [](u32 from, f32 edge) { return base::sat<u32>(std::ceil(edge - 0.5f) - from); };
     return {{static_cast<i32>(x), static_cast<i32>(y)},
-            {std::min(base::sat<u32>(rect.width), window.width - x),
-             std::min(base::sat<u32>(rect.height), window.height - y)}};
+            {std::min(count(x, rect.x + rect.width), window.width - x),
+             std::min(count(y, rect.y + rect.height), window.height - y)}};
 }
 
 } // namespace
