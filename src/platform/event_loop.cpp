@@ -27,6 +27,17 @@ std::optional<WindowEvent> button_event(const SDL_MouseButtonEvent& event) {
     return std::nullopt;
 }
 
+/// A new window on Wayland moves to its monitor's corner, and changes to that monitor unless it was made for
+/// it. One that is too large reaches onto others too: the first change is the one to its own.
+std::optional<WindowEvent> monitor_event(const SDL_WindowEvent& event) {
+    const bool moves = event.type == SDL_EVENT_WINDOW_MOVED;
+    if (moves && SDL_HasEvent(SDL_EVENT_WINDOW_DISPLAY_CHANGED)) return std::nullopt;
+    const auto monitor = monitor_of(moves ? SDL_GetDisplayForWindow(SDL_GetWindowFromID(event.windowID))
+                                          : static_cast<u32>(event.data1));
+    if (!monitor) return std::nullopt;
+    return MonitorEntered{*monitor};
+}
+
 std::optional<WindowEvent> translated(const SDL_Event& event) {
     switch (event.type) {
     case SDL_EVENT_KEY_DOWN:
@@ -42,6 +53,8 @@ std::optional<WindowEvent> translated(const SDL_Event& event) {
     case SDL_EVENT_WINDOW_EXPOSED:
     case SDL_EVENT_WINDOW_SHOWN:
     case SDL_EVENT_WINDOW_RESTORED: return Exposed{};
+    case SDL_EVENT_WINDOW_MOVED:
+    case SDL_EVENT_WINDOW_DISPLAY_CHANGED: return monitor_event(event.window);
     case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
     case SDL_EVENT_QUIT: return CloseRequested{};
     default: return std::nullopt;

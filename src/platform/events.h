@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "platform/keys.h"
+#include "platform/window.h"
 
 namespace platform {
 
@@ -54,10 +55,15 @@ struct FocusLost {};
 /// What the window showed may be gone: it was covered, hidden or minimised.
 struct Exposed {};
 
+/// The window is on this monitor now.
+struct MonitorEntered {
+    Monitor monitor;
+};
+
 /// By the close button, the desktop or a signal.
 struct CloseRequested {};
 
 using WindowEvent = std::variant<KeyEvent, TextTyped, CursorMoved, CursorLeft, WheelTurned, MouseButtonEvent,
-                                 FocusGained, FocusLost, Exposed, CloseRequested>;
+                                 FocusGained, FocusLost, Exposed, MonitorEntered, CloseRequested>;
 
 } // namespace platform

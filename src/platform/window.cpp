@@ -9,9 +9,11 @@
 namespace platform {
 namespace {
 
-/// Some desktops measure windows in points, of `density` pixels each.
-int to_points(u32 pixels, f32 density) {
-    return std::max(base::sat<int>(std::round(static_cast<f32>(pixels) / density)), 1);
+PixelSize to_points(PixelSize size, f32 density) {
+    const auto points = [&](u32 pixels) {
+        return std::max(base::sat<u32>(std::round(static_cast<f32>(pixels) / density)), 1u);
+    };
+    return {points(size.width), points(size.height)};
 }
 
 u32 to_pixels(int points, f32 density) {
@@ -23,18 +25,24 @@ f32 or_one(f32 factor) {
     return factor > 0 ? factor : 1;
 }
 
-std::optional<Monitor> monitor_of(SDL_DisplayID display) {
+} // namespace
+
+std::optional<Monitor> monitor_of(u32 display) {
     const SDL_DisplayMode* mode = SDL_GetDesktopDisplayMode(display);
     if (!mode) return std::nullopt;
     const f32 density = or_one(mode->pixel_density);
     return Monitor{{to_pixels(mode->w, density), to_pixels(mode->h, density)},
-                   or_one(SDL_GetDisplayContentScale(display)) * density};
+                   or_one(SDL_GetDisplayContentScale(display)) * density,
+                   density};
 }
-
-} // namespace
 
 std::optional<Monitor> primary_monitor() {
     return monitor_of(SDL_GetPrimaryDisplay());
+}
+
+bool is_on_wayland() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::string_view(driver) == "wayland";
 }
 
 void Window::Destroyer::operator()(SDL_Window* window) const {
@@ -49,13 +57,12 @@ base::Result<Window> Window::create(const WindowAttributes& attributes, Surface 
     SDL_WindowFlags flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
     if (surface == Surface::opengl) flags |= SDL_WINDOW_OPENGL;
     if (surface == Surface::vulkan) flags |= SDL_WINDOW_VULKAN;
-    const SDL_DisplayMode* mode = SDL_GetDesktopDisplayMode(SDL_GetPrimaryDisplay());
-    const f32 density = mode ? or_one(mode->pixel_density) : 1;
+    const f32 density = primary_monitor().value_or(Monitor{}).density;
 
     Window window;
-    window.handle.reset(SDL_CreateWindow(attributes.title.c_str(),
-                                         to_points(attributes.inner_size.width, density),
-                                         to_points(attributes.inner_size.height, density), flags));
+    window.requested = to_points(attributes.inner_size, density);
+    const auto [width, height] = window.requested;
+    window.handle.reset(SDL_CreateWindow(attributes.title.c_str(), width, height, flags));
     if (!window.handle) return sdl_error();
     return window;
 }
@@ -79,8 +86,18 @@ PixelSize Window::inner_size() const {
 }
 
 void Window::request_inner_size(PixelSize size) {
-    const f32 density = or_one(SDL_GetWindowPixelDensity(handle.get()));
-    SDL_SetWindowSize(handle.get(), to_points(size.width, density), to_points(size.height, density));
+    requested = to_points(size, or_one(SDL_GetWindowPixelDensity(handle.get())));
+    SDL_SetWindowSize(handle.get(), requested.width, requested.height);
+}
+
+void Window::correct_inner_size(PixelSize size, const Monitor& monitor) {
+    int width = 0, height = 0;
+    SDL_GetWindowSize(handle.get(), &width, &height);
+    // The desktop may have cut off one side already.
+    const bool is_own = std::cmp_equal(width, requested.width) || std::cmp_equal(height, requested.height);
+    const PixelSize wanted = to_points(size, monitor.density);
+    if (is_own && std::exchange(requested, wanted) != wanted)
+        SDL_SetWindowSize(handle.get(), wanted.width, wanted.height);
 }
 
 f32 Window::scale_factor() const {

@@ -26,9 +26,16 @@ struct Monitor {
     PixelSize size;
     /// By how much the user has things enlarged: 1.5 for 150 %.
     f32 scale_factor = 1;
+    /// Some desktops measure windows in points, of this many pixels each.
+    f32 density = 1;
 };
 
 std::optional<Monitor> primary_monitor();
+/// For the other files of this folder, by SDL's number.
+std::optional<Monitor> monitor_of(u32 display);
+
+/// Wayland shows a window only once something was drawn into it, and only then tells which monitor it is on.
+bool is_on_wayland();
 
 struct WindowAttributes {
     std::string title;
@@ -61,6 +68,9 @@ public:
     PixelSize inner_size() const;
     /// The desktop may refuse, or comply later.
     void request_inner_size(PixelSize size);
+    /// For the `monitor` that a new window turned out to open on. One that was given another size than it had
+    /// asked for, as in a tile, keeps that.
+    void correct_inner_size(PixelSize size, const Monitor& monitor);
 
     f32 scale_factor() const;
     std::optional<Monitor> monitor() const;
@@ -90,6 +100,8 @@ private:
         void operator()(SDL_Cursor* cursor) const;
     };
     std::unique_ptr<SDL_Window, Destroyer> handle;
+    /// In points.
+    PixelSize requested;
     std::unique_ptr<SDL_Cursor, Destroyer> cursor;
     CursorShape cursor_shape = CursorShape::arrow;
     std::optional<Caret> caret;

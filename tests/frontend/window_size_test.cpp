@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "frontend/settings/store.h"
+#include "frontend/start/windowed.h"
 #include "frontend/ui/pass.h"
 #include "frontend/window/size.h"
 #include "support/playing.h"
@@ -67,6 +68,25 @@ TEST_CASE_FIXTURE(Playing, "the window follows the layout, which is saved where 
     Settings saved = load_settings().settings;
     CHECK(saved.layout == Layout::side_by_side);
     CHECK(saved.per_game[key].layout == Layout::bottom_only);
+}
+
+TEST_CASE_FIXTURE(Playing,
+                  "a new window fits the monitor that it turns out to be on, and keeps that size on others") {
+    constexpr Monitor large{{3840, 2160}}, laptop{{1366, 768}};
+    open_window({800, 960});
+    const auto size_on = [&](const Monitor& monitor) {
+        on_window_event(app, platform::MonitorEntered{monitor});
+        return app.window.presenter->window.inner_size();
+    };
+    CHECK(size_on(laptop) == PixelSize{800, 960});
+    app.window.monitor_is_guessed = true;
+    CHECK(size_on(laptop) == PixelSize{550, 660});
+    CHECK(size_on(large) == PixelSize{550, 660});
+
+    app.window.monitor_is_guessed = true;
+    app.window.presenter->window.set_fullscreen(true);
+    const PixelSize full = app.window.presenter->window.inner_size();
+    CHECK(size_on(large) == full);
 }
 
 TEST_CASE_FIXTURE(Playing, "only many failed presentations in a row, for two seconds, are for good") {

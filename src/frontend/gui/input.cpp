@@ -72,6 +72,7 @@ void queue_event(Context& context, const platform::WindowEvent& event) {
                    [&](platform::FocusGained) { io.AddFocusEvent(true); },
                    [&](platform::FocusLost) { io.AddFocusEvent(false); },
                    [](platform::Exposed) {},
+                   [](const platform::MonitorEntered&) {},
                    [](platform::CloseRequested) {},
                },
                event);

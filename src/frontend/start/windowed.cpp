@@ -50,6 +50,7 @@ base::Result<void> open_window(App& app) {
     logger.info("presenting with the {} backend", backend_name(*presenter));
     app.window.presenter.emplace(std::move(*presenter));
     app.window.gui.emplace();
+    app.window.monitor_is_guessed = platform::is_on_wayland();
     return {};
 }
 
@@ -88,6 +89,7 @@ void on_window_event(App& app, const platform::WindowEvent& event) {
                    [&](platform::MouseButtonEvent button) { on_mouse_button(app, button); },
                    [&](platform::FocusLost) { take_input_away(app); },
                    [&](platform::Exposed) { app.window.shown.reset(); },
+                   [&](const platform::MonitorEntered& entered) { on_monitor_entered(app, entered.monitor); },
                    [&](platform::CloseRequested) { app.window.ending.emplace(); },
                    [](const auto& /*only for the menus*/) {},
                },

@@ -92,6 +92,11 @@ void resize_window_for_layout(App& app) {
         request_size_for_layout(app, window);
 }
 
+void on_monitor_entered(App& app, const platform::Monitor& monitor) {
+    if (std::exchange(app.window.monitor_is_guessed, false))
+        app.window.presenter->window.correct_inner_size(window_size_for_layout(app, monitor), monitor);
+}
+
 void toggle_fullscreen(App& app) {
     WindowState& state = app.window;
     if (!state.presenter) return;

@@ -20,6 +20,9 @@ platform::PixelSize window_size_for_layout(const App& app, std::optional<platfor
 /// for did; a maximised window keeps its size, a fullscreen one until it is a window again.
 void resize_window_for_layout(App& app);
 
+/// A new window is made to fit the monitor that it turns out to be on. One that is dragged to another stays.
+void on_monitor_entered(App& app, const platform::Monitor& monitor);
+
 void toggle_fullscreen(App& app);
 
 /// Changes the running title's own layout if it has one, else the general one, and saves it.

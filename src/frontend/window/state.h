@@ -52,6 +52,8 @@ struct WindowState {
     std::optional<base::Result<void>> ending;
 
     SizedFor sized_for;
+    /// It was made to fit the primary monitor, and may open on another.
+    bool monitor_is_guessed = false;
     bool maximized_before_fullscreen = false;
     bool resize_after_fullscreen = false;
 };
