@@ -4,12 +4,6 @@ namespace frontend {
 
 namespace {
 
-base::Result<Presenter> create_empty(const platform::WindowAttributes& attributes) {
-    auto window = platform::Window::create(attributes, platform::Surface::none);
-    TRY(window);
-    return Presenter{std::move(*window), NoBackend{}};
-}
-
 base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& attributes,
                                            bool multisampled = true) {
     auto window = platform::create_gl_window(attributes, multisampled);
@@ -21,6 +15,27 @@ base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& att
     auto screens = display::GlScreenPresenter::create(platform::gl_get_proc_address);
     TRY(screens);
     return Presenter{std::move(*window), GlBackend{std::move(*context), std::move(*screens)}};
+}
+
+base::Result<Presenter> create_empty(const platform::WindowAttributes& attributes) {
+    if (platform::is_on_wayland()) {
+        if (auto drawing = create_with_opengl(attributes, false))
+            return Presenter{std::move(drawing->window),
+                             NoBackend{std::get<GlBackend>(std::move(drawing->backend))}};
+    }
+    auto window = platform::Window::create(attributes, platform::Surface::none);
+    TRY(window);
+    return Presenter{std::move(*window), NoBackend{}};
+}
+
+base::Result<void, display::PresentError> present_with(GlBackend& gl, platform::PixelSize size,
+                                                       const display::ScreenView& view,
+                                                       const display::ScreenImages& images,
+                                                       const display::OverlayFrame& overlay) {
+    gl.screens.present(size.width, size.height, view, images, overlay);
+    if (const auto swapped = gl.context.swap_buffers(); !swapped)
+        return display::PresentError{.text = swapped.error().message};
+    return {};
 }
 
 base::Result<Presenter> create_with_vulkan(const platform::WindowAttributes& attributes) {
@@ -97,13 +112,12 @@ base::Result<void, display::PresentError> present_frame(Presenter& presenter, co
         return vulkan->present(presenter.window.inner_size(), view, images, overlay);
     if (const auto* const lost = std::get_if<LostBackend>(&presenter.backend))
         return display::PresentError{.presenter_lost = true, .text = lost->reason};
-    auto* const gl = std::get_if<GlBackend>(&presenter.backend);
-    if (!gl) return {};
-    const auto [width, height] = presenter.window.inner_size();
-    gl->screens.present(width, height, view, images, overlay);
-    if (const auto swapped = gl->context.swap_buffers(); !swapped)
-        return display::PresentError{.text = swapped.error().message};
-    return {};
+    const platform::PixelSize size = presenter.window.inner_size();
+    if (auto* const gl = std::get_if<GlBackend>(&presenter.backend))
+        return present_with(*gl, size, view, images, overlay);
+    auto& nothing = std::get<NoBackend>(presenter.backend);
+    if (!nothing.black || std::exchange(nothing.drawn_size, size) == size) return {};
+    return present_with(*nothing.black, size, view, {}, {});
 }
 
 } // namespace frontend

@@ -8,9 +8,6 @@
 
 namespace frontend {
 
-/// Leaves the window empty.
-struct NoBackend {};
-
 /// Vulkan's, from the loss of its device until there is a new one. Presenting fails for that reason.
 struct LostBackend {
     std::string reason;
@@ -19,6 +16,13 @@ struct LostBackend {
 struct GlBackend {
     platform::GlContext context;
     display::GlScreenPresenter screens;
+};
+
+/// Leaves the window empty.
+struct NoBackend {
+    /// Wayland shows only windows that something was drawn into. This draws black, at each new size.
+    std::optional<GlBackend> black;
+    platform::PixelSize drawn_size;
 };
 
 struct Presenter {
