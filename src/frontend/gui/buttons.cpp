@@ -38,12 +38,15 @@ void paint_tick(ImVec2 middle, Color color) {
 }
 
 bool enter_is_free() {
-    return (ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard) != 0 &&
-           !GImGui->NavCursorVisible && !ImGui::IsAnyItemActive() &&
+    const bool keys_navigate = (ImGui::GetIO().ConfigFlags & ImGuiConfigFlags_NavEnableKeyboard) != 0;
+    return !(keys_navigate && GImGui->NavCursorVisible) && !ImGui::IsAnyItemActive() &&
            ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows) && !ImGui::IsWindowAppearing();
 }
 
-bool enter_pressed() {
+/// For the default button.
+bool clicked_by_enter() {
+    if (!enter_is_free()) return false;
+    current().enter_clicks = true;
     return ImGui::IsKeyPressed(ImGuiKey_Enter, false) || ImGui::IsKeyPressed(ImGuiKey_KeypadEnter, false);
 }
 
@@ -129,7 +132,7 @@ bool button(std::string_view name, ButtonLook look) {
         layer.AddRectFilled(min, max, fill_of(control, fills_of(look.emphasis)), control_rounding);
         paint_line(layer, text, style::plain.sized(look.text_size).in(ink), min + inset, max - inset, 0.5f);
     }
-    return control.clicked || (look.is_default && look.enabled && enter_is_free() && enter_pressed());
+    return control.clicked || (look.is_default && look.enabled && clicked_by_enter());
 }
 
 bool checkbox(std::string_view name, bool& ticked, Naming naming) {

@@ -2,6 +2,7 @@
 // folder includes it.
 #pragma once
 
+#include <algorithm>
 #include <map>
 
 #include <imgui_internal.h>
@@ -39,12 +40,22 @@ struct Context {
     std::optional<ImGuiID> closing;
     /// Whether any key was pressed since the last frame.
     bool key_pressed = false;
+    /// Whether Enter would click a default button.
+    bool enter_clicks = false;
+    /// The windows that lie dimmed behind another.
+    std::vector<const ImGuiWindow*> covered;
+    /// Whether a window that nothing covers is there.
+    bool something_on_top = false;
     /// The last corner area that took input, if any. The toolkit keeps its windows to its own end.
     const ImGuiWindow* corner = nullptr;
 
     bool listing = false;
     std::string window_title;
     std::vector<Element> elements;
+
+    bool is_covered(const ImGuiWindow& window) const {
+        return std::ranges::count(covered, window.RootWindow) != 0;
+    }
 };
 
 /// That of the frame which runs.

@@ -54,6 +54,17 @@ void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigat
     for (ImFont* font : context.fonts) font->CurrentRasterizerDensity = canvas.scale;
 }
 
+/// Nothing in a dimmed window feels the mouse. Unless a window has to stay on top, a click brings the dimmed
+/// one to the front, which the toolkit does at the frame's end.
+void draw_shielded(Context& context, const std::function<void()>& draw) {
+    ImGuiWindow* const under_mouse = GImGui->HoveredWindow;
+    const bool is_covered = under_mouse && context.is_covered(*under_mouse);
+    if (is_covered) GImGui->HoveredWindow = nullptr;
+    context.something_on_top = context.enter_clicks = false;
+    draw();
+    if (is_covered && !context.something_on_top) GImGui->HoveredWindow = under_mouse;
+}
+
 platform::CursorShape shape_of(ImGuiMouseCursor cursor) {
     using enum platform::CursorShape;
     switch (cursor) {
@@ -94,6 +105,14 @@ bool Gui::wants_keyboard() const {
     return is_typing();
 }
 
+bool Gui::wants_enter() const {
+    return context->enter_clicks;
+}
+
+void Gui::miss_enter() {
+    context->key_pressed = true;
+}
+
 bool Gui::wants_pointer() const {
     // The toolkit's own answer is a frame old, and a finger moves and presses at once.
     ImGuiWindow* under_cursor = nullptr;
@@ -120,7 +139,7 @@ display::OverlayFrame Gui::run_frame(Canvas canvas, Instant now, bool keys_navig
                                      const std::function<void()>& draw) {
     begin_frame(enter(), canvas, now, keys_navigate);
     context->closable.clear();
-    draw();
+    draw_shielded(*context, draw);
     context->closing.reset();
     context->key_pressed = false;
     ImGui::Render();

@@ -32,6 +32,10 @@ public:
 
     /// Whether text is being typed.
     bool wants_keyboard() const;
+    /// Whether Enter would click a button.
+    bool wants_enter() const;
+    /// Enter was pressed for somebody else. A message that has just come is not seen before that has stopped.
+    void miss_enter();
     /// Whether a click would land on a window, or close a list.
     bool wants_pointer() const;
     void release_focus();

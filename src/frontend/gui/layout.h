@@ -43,7 +43,7 @@ bool closed_by_escape();
 /// anyway.
 void bring_to_front(std::string_view name);
 
-/// At a frame's end: sets the window in front off from all behind it.
+/// At a frame's end: sets the window in front off from all behind it, whose controls then take no click.
 void dim_covered_windows();
 
 /// Darkens the console's screens.

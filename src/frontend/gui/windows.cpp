@@ -101,12 +101,11 @@ void paint_covering(const TextureInfo& picture, ImVec2 min, ImVec2 max, f32 opac
         with_alpha(color::white, base::sat<u8>(std::round(opacity * 255))));
 }
 
-void keep_on_top(ImGuiWindow& window) {
-    ImGui::BringWindowToDisplayFront(&window);
-    // A window that opens behind it has taken the keyboard.
-    const ImGuiWindow* focused = GImGui->NavWindow;
-    if (focused && focused->Appearing && (focused->Flags & ImGuiWindowFlags_Popup) == 0)
-        ImGui::FocusWindow(&window);
+/// Unless a window that is not covered has it, or something is being typed or dragged.
+void give_keyboard_to_front(ImGuiWindow* front) {
+    const ImGuiWindow* focused = GImGui->NavWindow ? GImGui->NavWindow->RootWindow : nullptr;
+    const bool is_in_use = ImGui::IsAnyItemActive() || (focused && !current().is_covered(*focused));
+    if (front && !is_in_use) ImGui::FocusWindow(front);
 }
 
 /// Where the last of its painting goes: each part that scrolls has a layer of its own.
@@ -136,7 +135,10 @@ void window(const WindowLook& look, const Content& content) {
     ImGui::PopStyleVar();
 
     ImGuiWindow& window = *GImGui->CurrentWindow;
-    if (look.on_top) keep_on_top(window);
+    if (look.on_top) {
+        ImGui::BringWindowToDisplayFront(&window);
+        current().something_on_top = true;
+    }
     if (unfolded) {
         content();
         leave_room_for_corner(window);
@@ -172,19 +174,24 @@ void bring_to_front(std::string_view name) {
 void dim_covered_windows() {
     constexpr ImGuiWindowFlags lesser =
         ImGuiWindowFlags_ChildWindow | ImGuiWindowFlags_Popup | ImGuiWindowFlags_Tooltip;
-    bool covered = false;
-    for (const ImGuiWindow* window : GImGui->Windows | std::views::reverse) {
+    std::vector<const ImGuiWindow*>& covered = current().covered;
+    covered.clear();
+    ImGuiWindow* front = nullptr;
+    for (ImGuiWindow* window : GImGui->Windows | std::views::reverse) {
         if (!window->Active || window->Hidden || window->IsFallbackWindow || (window->Flags & lesser) != 0)
             continue;
-        if (covered) {
+        if (front) {
+            covered.push_back(window);
             ImDrawList& layer = top_layer_of(*window);
             layer.PushClipRectFullScreen();
             layer.AddRectFilled(window->Pos, window->Pos + window->Size, color::dimming,
                                 window->WindowRounding);
             layer.PopClipRect();
+        } else if (!window->Collapsed) {
+            front = window;
         }
-        covered |= !window->Collapsed;
     }
+    give_keyboard_to_front(front);
 }
 
 void veil_game() {
@@ -206,7 +213,6 @@ void screen(const Screen& parts) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 0);
     ImGui::Begin(std::string(parts.name).c_str(), nullptr, flags);
     ImGui::PopStyleVar(3);
-    if (!GImGui->NavWindow) ImGui::SetWindowFocus();
 
     ImGui::SetCursorPos(bar_padding);
     group(parts.bar, size.x - 2 * bar_padding.x);

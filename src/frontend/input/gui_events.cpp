@@ -13,18 +13,27 @@ bool is_kept_back(const App& app, platform::KeyEvent event) {
     const KeyboardOwner owner = attention(app).keyboard;
     if (owner != KeyboardOwner::game) return owner == KeyboardOwner::binding;
     // Tab is fast-forward, also while a field is being typed into.
-    return event.key == platform::Key::Tab || !gui_wants_keyboard(app);
+    return event.key == platform::Key::Tab || !gui_wants_key(app, event.key);
+}
+
+bool is_enter(platform::Key key) {
+    return key == platform::Key::Enter || key == platform::Key::NumpadEnter;
 }
 
 } // namespace
 
 void offer_to_gui(App& app, const platform::WindowEvent& event) {
+    if (!app.window.gui) return;
     const auto* key = std::get_if<platform::KeyEvent>(&event);
-    if (app.window.gui && !(key && is_kept_back(app, *key))) app.window.gui->offer(event);
+    if (!key || !is_kept_back(app, *key))
+        app.window.gui->offer(event);
+    else if (is_enter(key->key))
+        app.window.gui->miss_enter();
 }
 
-bool gui_wants_keyboard(const App& app) {
-    return app.window.gui && app.window.gui->wants_keyboard();
+bool gui_wants_key(const App& app, platform::Key key) {
+    if (!app.window.gui) return false;
+    return app.window.gui->wants_keyboard() || (is_enter(key) && app.window.gui->wants_enter());
 }
 
 bool gui_wants_pointer(const App& app) {

@@ -10,7 +10,8 @@ struct App;
 /// Before anybody else hears of the event. Keys that are meant for the game or for a binding are kept back.
 void offer_to_gui(App& app, const platform::WindowEvent& event);
 
-bool gui_wants_keyboard(const App& app);
+/// Over a running game: for a field that is being typed into, or a message's button.
+bool gui_wants_key(const App& app, platform::Key key);
 bool gui_wants_pointer(const App& app);
 
 /// Ends the typing in a field, so that keys reach the game again.

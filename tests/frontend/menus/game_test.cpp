@@ -124,11 +124,34 @@ TEST_CASE_FIXTURE(InGame, "Escape closes what lies on top, until the game goes o
     CHECK((!app.ui.settings_open && app.ui.menu_open));
 }
 
+TEST_CASE_FIXTURE(
+    InGame,
+    "nothing that lies dimmed behind a window can be clicked, and its button brings a window to the front") {
+    press(Key::Escape);
+    click({"Copy info for a report", "Paused"});
+    click({"Back to the library", "Paused"});
+    CHECK((app.game && app.ui.message));
+    run_frames(40);
+    press(Key::Enter);
+    CHECK((!app.ui.message && app.ui.menu_open));
+
+    click({"Cheats", "Paused"});
+    click({"Quit", "Paused"});
+    CHECK_FALSE(app.window.ending);
+    click({"Cheats", "Paused"});
+    fill_in("Name", "Moon jump");
+    CHECK(app.ui.cheat_name == "Moon jump");
+    click({"Quit", "Paused"});
+    click({"Quit", "Paused"});
+    CHECK(app.window.ending);
+}
+
 TEST_CASE_FIXTURE(InGame, "what was open for one game does not lie over the next") {
     press(Key::Escape);
     click({"Cheats", "Paused"});
     fill_in("Code", "D2000000");
-    click({"Back to the library", "Paused"});
+    // The first click brings the menu to the front.
+    for (int clicks = 0; clicks < 2; ++clicks) click({"Back to the library", "Paused"});
     app.ui.shared_save_prompt = "another.cxi";
     settle();
     CHECK(shows("Play anyway"));
@@ -159,16 +182,26 @@ TEST_CASE_FIXTURE(InGame, "a gamepad's Home button closes what lies on top too")
     CHECK((!app.ui.settings_open && app.ui.menu_open));
 }
 
-TEST_CASE_FIXTURE(InGame, "a message outlives keys that are tapped on and on") {
+TEST_CASE_FIXTURE(InGame, "Enter closes a message over a game that has been seen, and is START otherwise") {
+    boot("cube");
+    const auto start_is_held = [&] { return (app.held.keyboard_pad.buttons & core::button::start) != 0; };
     app.ui.message = "The game stopped on a fault.";
     for (int taps = 0; taps < 10; ++taps) {
         for (const Key key : {Key::Enter, Key::ArrowRight, Key::NumpadEnter, Key::Space}) press(key);
-        run_frames(20);
+        run_frames(10);
     }
-    CHECK(app.ui.message);
+    send(platform::KeyEvent{Key::Enter, true});
+    CHECK((app.ui.message && start_is_held()));
+    send(platform::KeyEvent{Key::Enter, false});
     run_frames(40);
-    press(Key::Enter);
-    CHECK_FALSE(app.ui.message);
+
+    send(platform::KeyEvent{Key::Enter, true});
+    settle();
+    send(platform::KeyEvent{Key::Enter, true, true});
+    CHECK_FALSE((app.ui.message || start_is_held()));
+    send(platform::KeyEvent{Key::Enter, false});
+    send(platform::KeyEvent{Key::Enter, true});
+    CHECK(start_is_held());
 }
 
 TEST_CASE_FIXTURE(InGame, "the slot stays between 1 and 9, only a saved one loads, and running jobs show") {

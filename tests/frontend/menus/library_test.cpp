@@ -132,15 +132,6 @@ TEST_CASE_FIXTURE(Clicking, "frames go on while a scan is pending, and it hides 
     wait_until([&] { return !shows("Looking for games…"); });
 }
 
-TEST_CASE("the button of a window that lies behind another brings it to the front") {
-    Clicking user({1600, 960});
-    user.click("Multiplayer");
-    user.click({"Settings", "Library"});
-    user.click({"Multiplayer", "Library"});
-    user.fill_in("Nickname", "Ada");
-    CHECK(user.app.settings.nickname == "Ada");
-}
-
 TEST_CASE_FIXTURE(Clicking, "a picker that is missing, or a path that cannot be kept, is a message") {
     pick = base::fail("none is installed");
     click("Choose folder…");
