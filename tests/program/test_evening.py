@@ -132,8 +132,6 @@ class OnLinux(Player):
 
         self.choose_in_menu("Back to the library")
         self.click("Recompile", below="Coins")
-        # Until then the rows change their places.
-        self.wait_for("compiling")
         self.play("Coins", resolution=2)
         self.expect_coins(1)
         self.earn_coin("p", 2)

@@ -34,6 +34,19 @@ void queue_shortcut(ImGuiIO& io, char letter) {
         io.AddKeyEvent(static_cast<ImGuiKey>(ImGuiKey_A + letter - 'a'), down);
 }
 
+/// The toolkit goes on from the control that was reached last, which may be in another part of the window, or
+/// scrolled away.
+void start_paging_in_view(Key key) {
+    constexpr Key paging[] = {Key::PageUp, Key::PageDown, Key::Home, Key::End};
+    if (std::ranges::count(paging, key) == 0 || !GImGui->NavWindow || is_typing()) return;
+    for (ImGuiWindow* part : GImGui->NavWindow->DC.ChildWindows)
+        if ((part->ChildFlags & ImGuiChildFlags_NavFlattened) != 0) ImGui::FocusWindow(part);
+
+    ImGuiWindow* const window = GImGui->NavWindow;
+    ImRect& reached = window->NavRectRel[ImGuiNavLayer_Main];
+    if (!reached.IsInverted()) reached.ClipWithFull(ImGui::WindowRectAbsToRel(window, window->InnerRect));
+}
+
 void queue_key(ImGuiIO& io, platform::KeyEvent event) {
     io.AddKeyEvent(ImGuiMod_Ctrl, event.modifiers.control);
     io.AddKeyEvent(ImGuiMod_Shift, event.modifiers.shift);
@@ -43,6 +56,7 @@ void queue_key(ImGuiIO& io, platform::KeyEvent event) {
     if (event.pressed && event.key == Key::Escape && is_typing()) return ImGui::ClearActiveID();
     // The toolkit repeats held keys by itself.
     if (event.repeat) return;
+    if (event.pressed) start_paging_in_view(event.key);
     for (const auto& [ours, theirs] : editing_keys)
         if (ours == event.key) io.AddKeyEvent(theirs, event.pressed);
 }

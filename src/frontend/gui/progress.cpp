@@ -13,6 +13,7 @@ void progress_bar(f32 fraction, std::string_view text, f32 width) {
         {width == fill ? room() : std::min(width, room()), text.empty() ? bar_height : control_height});
     const auto [min, max] = GImGui->LastItemData.Rect;
     list_text(text, {min, max});
+    if (text_width(text, style::tiny) > max.x - min.x) help(text);
 
     ImDrawList& layer = *ImGui::GetWindowDrawList();
     const f32 bottom = text.empty() ? max.y : max.y - 2;

@@ -11,13 +11,18 @@ namespace frontend::gui {
 namespace {
 
 constexpr f32 distance = 6;
-/// What a button can spare of the space around its text.
-constexpr f32 max_squeeze = 12;
 
-/// `extra` is shared out among the tools, and may be negative.
+f32 spare_of(std::span<const Tool> tools) {
+    f32 spare = 0;
+    for (const Tool& tool : tools) spare += tool.spare;
+    return spare;
+}
+
+/// `extra` is shared out among the tools. A negative one goes by what each can spare.
 void show_row(std::span<const Tool> tools, f32 extra) {
     for (size_t i = 0; i < tools.size(); ++i) {
-        const f32 share = std::floor(extra / (tools.size() - i));
+        const f32 share = std::floor(extra < 0 ? extra * tools[i].spare / spare_of(tools.subspan(i))
+                                               : extra / (tools.size() - i));
         extra -= share;
         if (i > 0) beside(distance);
         tools[i].show(tools[i].width + share);
@@ -26,7 +31,7 @@ void show_row(std::span<const Tool> tools, f32 extra) {
 
 void fill_rows(std::span<const Tool> tools) {
     const f32 extra = room() - toolbar_width(tools);
-    if (tools.size() == 1 || extra >= -max_squeeze * tools.size()) return show_row(tools, extra);
+    if (tools.size() == 1 || extra >= -spare_of(tools)) return show_row(tools, extra);
     fill_rows(tools.first(tools.size() / 2));
     fill_rows(tools.subspan(tools.size() / 2));
 }

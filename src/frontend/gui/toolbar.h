@@ -14,6 +14,8 @@ struct Tool {
     f32 width = 0;
     /// With what it gets.
     std::function<void(f32 width)> show;
+    /// What it can do without: a button, of the space around its text.
+    f32 spare = 12;
 };
 
 /// `look.width` is the least that it would like. `help` must outlive the tool.

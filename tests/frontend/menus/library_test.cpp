@@ -119,6 +119,39 @@ TEST_CASE_FIXTURE(Clicking, "the keyboard brings the whole row that it reaches i
     }
 }
 
+TEST_CASE_FIXTURE(Clicking, "paging on from the end of the list stays there") {
+    app.settings.games = "many";
+    for (u32 number = 0; number < 200; ++number)
+        app.library.entries.push_back(made_up_game(number, fmt::format("Game {}", number)));
+    for (int files = 0; files < 3; ++files)
+        app.library.entries.push_back({.name = "No game", .problem = "Empty"});
+    stage();
+    for (const Key key : {Key::End, Key::PageDown}) {
+        press(key);
+        CHECK(shows("No game"));
+    }
+}
+
+TEST_CASE("no game in the list moves when another starts to recompile") {
+    for (const u32 width : {400, 640, 800}) {
+        Clicking user({width, 700});
+        App& app = user.app;
+        app.settings.games = "games";
+        for (u32 number = 0; number < 8; ++number)
+            app.library.entries.push_back(made_up_game(number, fmt::format("Game {}", number)));
+        app.library.entries[1].name = "A name that is so long that it takes more than one line";
+        user.stage();
+        const f32 place = user.find("Game 3")->box.y;
+        app.jobs.recompile_queue = {{app.library.entries[1].path, app.library.entries[1].program_id}};
+        user.settle();
+        CHECK(user.find("Game 3")->box.y == place);
+        app.jobs.recompile_queue.clear();
+        app.jobs.recompile_jobs = {made_up_job(app.library.entries[1], job::Compiling{45, 90})};
+        user.settle();
+        CHECK(user.find("Game 3")->box.y == place);
+    }
+}
+
 TEST_CASE_FIXTURE(Clicking, "frames go on while a scan is pending, and it hides the old list") {
     fill_library(app);
     REQUIRE(app.library.scan.start("slow disk", [](std::stop_token stop) {

@@ -24,28 +24,29 @@ std::vector<RecompileRequest> outdated_titles(const UiFrame& frame) {
     return requests;
 }
 
-std::vector<gui::Tool> tools_of(UiFrame& frame) {
+/// They come and go.
+std::vector<gui::Tool> recompile_tools(UiFrame& frame) {
     std::vector<gui::Tool> tools;
-    const auto add = [&](std::string name, std::function<void()> click, gui::ButtonLook look = {},
-                         std::string_view help = {}) {
-        tools.push_back(gui::button_tool(std::move(name), std::move(click), look, help));
-    };
     if (const size_t waiting = frame.waiting_recompiles.size(); waiting > 0)
-        add(fmt::format("Cancel the {} waiting###cancel", waiting),
-            queuing(frame, ui_command::CancelWaitingRecompiles{}), {},
-            "The game recompiling now carries on.");
+        tools.push_back(gui::button_tool(fmt::format("Cancel the {} waiting###cancel", waiting),
+                                         queuing(frame, ui_command::CancelWaitingRecompiles{}), {},
+                                         "The game recompiling now carries on."));
     if (const auto outdated = outdated_titles(frame); !outdated.empty())
-        add(fmt::format("Recompile outdated ({})###outdated", outdated.size()),
+        tools.push_back(gui::button_tool(
+            fmt::format("Recompile outdated ({})###outdated", outdated.size()),
             queuing(frame, ui_command::Recompile{outdated}), {},
             "These games were recompiled by an older version of Morvek. Recompiling them again gives them "
             "its improvements. They go one at a time, around ten minutes each, and games can be played "
-            "meanwhile.");
-    add(choose_folder, queuing(frame, ui_command::ChooseGamesFolder{}));
-    add("Refresh", queuing(frame, ui_command::RescanLibrary{}),
-        {.enabled = frame.settings.games.has_value()});
-    add("Multiplayer", [&] { open_multiplayer(frame.ui); });
-    add("Settings", [&] { open_settings(frame.ui); });
+            "meanwhile."));
     return tools;
+}
+
+std::vector<gui::Tool> usual_tools(UiFrame& frame) {
+    return {gui::button_tool(choose_folder, queuing(frame, ui_command::ChooseGamesFolder{})),
+            gui::button_tool("Refresh", queuing(frame, ui_command::RescanLibrary{}),
+                             {.enabled = frame.settings.games.has_value()}),
+            gui::button_tool("Multiplayer", [&] { open_multiplayer(frame.ui); }),
+            gui::button_tool("Settings", [&] { open_settings(frame.ui); })};
 }
 
 void folder_label(const Settings& settings, f32 width) {
@@ -55,17 +56,24 @@ void folder_label(const Settings& settings, f32 width) {
         gui::label("no games folder yet", gui::style::weak, width);
 }
 
-/// The tools stand at the right end, or in rows of their own where they would leave the folder no room.
+/// The usual tools stand at the right end, or in a row of their own where they would leave the folder no
+/// room. The others take from the folder's, so that the games do not move when one comes.
 void top_bar(UiFrame& frame) {
     constexpr f32 min_folder_width = 90, clearance = 14;
-    const std::vector<gui::Tool> tools = tools_of(frame);
+    const std::vector<gui::Tool> usual = usual_tools(frame);
     gui::label("Morvek", gui::style::heading.sized(18));
     gui::beside(clearance);
-    const f32 beside_tools = gui::room() - toolbar_width(tools) - clearance;
-    const bool one_row = beside_tools >= min_folder_width;
-    folder_label(frame.settings, one_row ? beside_tools : gui::room());
-    if (one_row) gui::beside();
-    toolbar(tools);
+    const bool one_row = gui::room() - toolbar_width(usual) - clearance >= min_folder_width;
+    std::vector<gui::Tool> tools = recompile_tools(frame);
+    if (one_row) tools.insert(tools.end(), usual.begin(), usual.end());
+
+    const f32 beside_tools = gui::room() - (tools.empty() ? 0 : toolbar_width(tools) + clearance);
+    if (beside_tools > 0) folder_label(frame.settings, beside_tools);
+    if (!tools.empty()) {
+        if (beside_tools > 0) gui::beside();
+        toolbar(tools);
+    }
+    if (!one_row) toolbar(usual);
 }
 
 void ask_for_folder(UiFrame& frame) {

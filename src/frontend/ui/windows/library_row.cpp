@@ -83,12 +83,15 @@ gui::Tool action(std::string name, std::function<void()> click, std::string_view
 void add_recompile_actions(std::vector<gui::Tool>& actions, UiFrame& frame, const LibraryEntry& entry,
                            const RecompileState& state) {
     constexpr std::string_view waiting = "waiting to recompile";
+    constexpr f32 least_width = 40;
     if (state.running)
-        actions.push_back(
-            {progress_width, [&](f32 width) { compile_progress_text(*state.running, frame.now, width); }});
+        actions.push_back({progress_width,
+                           [&](f32 width) { compile_progress_text(*state.running, frame.now, width); },
+                           progress_width - least_width});
     if (state.waits)
         actions.push_back({gui::button_width(waiting),
-                           [=](f32 width) { gui::centered_label(waiting, gui::style::weak, width); }});
+                           [=](f32 width) { gui::centered_label(waiting, gui::style::weak, width); },
+                           gui::button_width(waiting) - least_width});
 
     if (state.running || state.waits)
         actions.push_back(action("Cancel", queuing(frame, ui_command::CancelRecompile{entry.program_id})));
@@ -131,7 +134,9 @@ void row_content(UiFrame& frame, const LibraryEntry& entry) {
 
     padded_icon(entry.icon.get());
     gui::beside(after_icon);
-    const f32 beside_actions = gui::room() - toolbar_width(actions) - gui::spacing.x - inset;
+    // The description's room does not depend on a recompile, or the games below would move when one starts.
+    const f32 usual_width = toolbar_width(game_actions_row(frame, entry, {}));
+    const f32 beside_actions = gui::room() - usual_width - gui::spacing.x - inset;
     const bool one_row = !actions.empty() && beside_actions >= min_description_width;
     gui::group([&] { description(frame, entry, recompile); }, one_row ? beside_actions : gui::room());
     if (actions.empty()) return;
