@@ -81,18 +81,24 @@ base::Result<void> create_process(System& system, const fs::Ncch& game) {
     return {};
 }
 
-base::Error could_not_open(const std::filesystem::path& image, const auto& reason) {
-    return base::fail("could not open {}, {}", base::path_to_text(image), reason);
+base::Error could_not_open(const std::filesystem::path& image, const auto& reason, bool ends_early) {
+    return base::fail("could not open {}, {}{}", base::path_to_text(image), reason,
+                      ends_early ? ", its download or copy may not have finished" : "");
+}
+
+bool ends_early(const fs::FsError& error) {
+    const auto* romfs = std::get_if<fs::fs_error::RomFsUnreadable>(&error.kind);
+    return romfs ? romfs->out_of_range : std::holds_alternative<fs::fs_error::OutOfRange>(error.kind);
 }
 
 } // namespace
 
 base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem::path& image) {
     auto game = fs::open_title_image(image);
-    if (!game) return could_not_open(image, game.error());
+    if (!game) return could_not_open(image, game.error(), ends_early(game.error()));
     loader_log.info("loaded {} [{}] title={:016X} v{}", game->exheader.title, game->header.product_code,
                     game->header.program_id, game->header.version);
-    warn_if_cut_short(*game);
+    const bool is_cut_short = warn_if_cut_short(*game);
 
     // An update and then a mod may each replace the extended header: nothing is taken from it before this.
     if (config.update_file) load_update(*game, *config.update_file);
@@ -103,7 +109,7 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
     system->title.dlc = load_dlc(*game, system->config.dlc_files);
     tell_missing_parts(*system, *game);
     if (const auto created = create_process(*system, *game); !created)
-        return could_not_open(image, created.error());
+        return could_not_open(image, created.error(), is_cut_short);
     system->title.edition = edition_of(*game);
     system->title.game = std::move(*game);
     load_title_cheats(*system);

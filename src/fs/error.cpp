@@ -68,7 +68,7 @@ std::string FsError::message() const {
 }
 
 FsError romfs_unreadable(const FsError& inner) {
-    return {RomFsUnreadable{inner.message()}};
+    return {RomFsUnreadable{inner.message(), std::holds_alternative<OutOfRange>(inner.kind)}};
 }
 
 } // namespace fs

@@ -40,6 +40,7 @@ struct MalformedCia {
 };
 struct RomFsUnreadable {
     std::string inner;
+    bool out_of_range;
 };
 struct NoCodeSection {};
 struct MalformedBlz {

@@ -132,6 +132,12 @@ TEST_CASE_FIXTURE(
         const std::string_view start = size < game_end ? "The end of my.cci is missing" : "";
         CHECK(messages_of({}, folder / "my.cci").substr(0, 28) == start);
     }
+    for (const char* title : {"hello.cxi", "files.cxi"}) {
+        std::vector<u8> image = *base::read_file(title_file(title));
+        image.resize(0x2000);
+        put_file(folder / title, image);
+        CHECK(boot_console({}, folder / title).error().message.ends_with("copy may not have finished"));
+    }
 
     const auto messages = [&](const char* file, size_t size, auto config) {
         std::vector<u8> bytes = packaged_bytes(file);

@@ -54,10 +54,11 @@ fs::FsResult<DlcTitle> open_dlc(const path& file) {
     return DlcTitle{std::move(archive->cia), std::move(archive->image)};
 }
 
-void warn_if_shorter(const fs::RomImage& image, u64 stated_end) {
-    if (stated_end <= image.bytes().size()) return;
+bool warn_if_shorter(const fs::RomImage& image, u64 stated_end) {
+    if (stated_end <= image.bytes().size()) return false;
     loader_log.warn("{} is cut short, {} bytes are missing, its download or copy may not have finished",
                     path_to_text(image.path()), stated_end - image.bytes().size());
+    return true;
 }
 
 u64 stated_end(const fs::Ncch& partition) {
@@ -83,8 +84,8 @@ const DlcTitle* LoadedTitle::find_dlc(u64 title_id) const {
     return newest;
 }
 
-void warn_if_cut_short(const fs::Ncch& partition) {
-    warn_if_shorter(*partition.image, stated_end(partition));
+bool warn_if_cut_short(const fs::Ncch& partition) {
+    return warn_if_shorter(*partition.image, stated_end(partition));
 }
 
 bool load_update(fs::Ncch& game, const path& file) {

@@ -62,8 +62,8 @@ struct LoadedTitle {
 Edition edition_of(const fs::Ncch& game);
 
 /// A file that ends early may still open and play, up to where the title reads what is missing. This says so
-/// in the log, where the cause of that is looked for.
-void warn_if_cut_short(const fs::Ncch& partition);
+/// in the log, where the cause of that is looked for, and answers whether it does.
+bool warn_if_cut_short(const fs::Ncch& partition);
 
 /// Links the archive as `game.update`, whose `title_version` is the archive's. When it cannot be read or is
 /// another game's, that is logged and the answer is false.
