@@ -16,7 +16,10 @@ std::unique_ptr<core::CameraSource> picture_source(UiState& ui, const std::files
     const std::string name = base::lossy_utf8(base::path_to_text(path));
     auto source = PictureSource::open(path);
     if (!source) {
-        ui.message = fmt::format("could not open {}, {}", name, source.error());
+        ui.message =
+            fmt::format("could not open {}, {}. It is the picture that the console's cameras see, and "
+                        "can be changed in the settings.",
+                        name, source.error());
         return nullptr;
     }
     logger.info("the cameras see {}", name);
