@@ -204,7 +204,8 @@ TEST_CASE_FIXTURE(Recompiling, "a compiler is downloaded only when there is none
           "name it in CC.");
     app.jobs.zig_release = site.release();
     ask();
-    CHECK(take_message().starts_with("Recompiling needs a C compiler, gcc or clang, or curl or wget for "));
+    CHECK(take_message().ends_with(
+        "Morvek could also download one, with curl or wget, but this computer has neither."));
 
     site.leave_only({"curl", "tar"});
     ask();
