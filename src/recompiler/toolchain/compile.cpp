@@ -113,6 +113,8 @@ std::string path_argument(const path& file) {
 /// a path wrongly when the user's name has letters of another language.
 std::vector<std::string> compile_options(CompilerKind kind) {
     std::vector<std::string> options{"-O2", "-g0", "-ffp-contract=off", "-fno-math-errno", "-w", "-pipe"};
+    // clang would pack the console's registers into vectors, only to take them apart at once.
+    if (kind != CompilerKind::gcc) options.push_back("-fno-tree-slp-vectorize");
     // Hidden functions call each other directly, not through the table of imports.
     if (!base::on_windows) options.insert(options.end(), {"-fPIC", "-fvisibility=hidden"});
     // Left alone, gcc collects its garbage so late that it needs several times the memory, and one pass that
