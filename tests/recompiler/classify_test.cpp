@@ -42,6 +42,8 @@ TEST_CASE("ARM instructions are classified") {
         {"msr cpsr_f, r0", 0xE128F000, {}},
         {"addls pc, pc, r0, lsl #2", 0x908FF100, {.kind = AddPcTable, .condition = 9}},
         {"ldr pc, [pc, r3, lsl #2]", 0xE79FF103, {.kind = LoadPcTable, .target = 3}},
+        {"ldr pc, [r1, r3, lsl #2]", 0xE791F103, {.kind = LoadPcTable, .target = 3}},
+        {"ldr pc, [sp, r3, lsl #2]", 0xE79DF103, {PcWrite}},
         {"ldr pc, [pc, r3]", 0xE79FF003, {PcWrite}},
         {"ldr pc, [pc, #-4]", 0xE51FF004, {.kind = LoadPcLiteral, .target = 0x1004}},
         {"ldr pc, [sp], #4", 0xE49DF004, {Return}},

@@ -85,6 +85,29 @@ TEST_CASE("a table of addresses is bounded by the comparison before it, or by wh
     CHECK(cases() == addresses({0, 1, 2, 6}));
 }
 
+TEST_CASE("a table of addresses lies where the ADR before its load says") {
+    constexpr u32 load = 0xE791F100; // ldr pc, [r1, r0, lsl #2]
+    const auto cases = [](const Words& words) {
+        return discover_functions(module_of(words)).functions.at(origin).instructions;
+    };
+    const Words ahead = {0xE28F1004, nop, load, at(6), at(5), bx_lr, bx_lr}; // add r1, pc, #4
+    CHECK(cases(ahead) == addresses({0, 1, 2, 5, 6}));
+    const Words behind = {branch(0, 2), at(5), 0xE24F100C, load, nop, bx_lr}; // sub r1, pc, #12
+    CHECK(cases(behind) == addresses({0, 2, 3, 5}));
+    const Words none = {0xE28F2004, nop, load, at(6), at(5), bx_lr, bx_lr}; // of another register
+    CHECK(cases(none) == addresses({0, 1, 2}));
+}
+
+TEST_CASE("a table that many jumps share is read once") {
+    constexpr u32 half = 0x10000;
+    Words words;
+    while (words.size() < half)
+        words.insert(words.end(), {0xE28F1701, 0xE35004FF, 0x9791F100}); // add r1, pc, #4 * half; cmp; ldrls
+    words.insert(words.end(), half, origin);
+    CHECK(discover_functions(module_of(words)).functions.at(origin).instructions.size() ==
+          words.size() - half);
+}
+
 TEST_CASE("a table of branches is walked to its end and no further") {
     const auto found =
         discover_functions(module_of({0x908FF100, branch(1, 4), branch(2, 5), filler, bx_lr, bx_lr}));
@@ -105,22 +128,25 @@ TEST_CASE("an unrolled loop is entered at its plain instructions, or at every th
 }
 
 TEST_CASE("a switch that counts instructions has the cases of its table, whatever that is made of") {
-    constexpr u32 table = 0x00200000;
-    const auto walked = [&](u32 load, std::vector<u8> constants) {
-        GuestModule module = module_of({0xE59F3020, // ldr r3, =table
-                                        0xE3500002, // cmp r0, #2
-                                        branch(2, 9, 0x8A), load,
+    constexpr u32 table = 0x00200000, compare_number = 0xE3500002, compare_r2 = 0xE1500002;
+    const auto walked = [&](u32 compare, u32 load, std::vector<u8> constants) {
+        GuestModule module = module_of({0xE59F3028, // ldr r3, =table
+                                        0xE59F2028, // ldr r2, =2
+                                        0xED9F3B09, // vldr d3, which is not r3
+                                        compare, branch(4, 11, 0x8A), load,
                                         0xE08FF100, // add pc, pc, r0, lsl #2
-                                        nop, bx_lr, bx_lr, bx_lr, bx_lr, table});
+                                        nop, bx_lr, bx_lr, bx_lr, bx_lr, table, 2, 0});
         module.constants = std::move(constants);
         module.constants_base = table;
         return discover_functions(module).functions.at(origin).instructions;
     };
-    const Words all_but_7 = addresses({0, 1, 2, 3, 4, 6, 8, 9});
-    CHECK(walked(0xE7D30000, {0, 2, 0}) == all_but_7);                // ldrb r0, [r3, r0]
-    CHECK(walked(0xE19300B0, {0, 0, 2, 0, 0, 0}) == all_but_7);       // ldrh
-    CHECK(walked(0xE19300D0, {0, 2, 0xFC}) == all_but_7);             // ldrsb
-    CHECK(walked(0xE19300F0, {0, 0, 2, 0, 0xFC, 0xFF}) == all_but_7); // ldrsh
+    const Words all_but_7_and_9 = addresses({0, 1, 2, 3, 4, 5, 6, 8, 10, 11});
+    for (const u32 compare : {compare_number, compare_r2}) {
+        CHECK(walked(compare, 0xE7D30000, {0, 2, 0}) == all_but_7_and_9);                // ldrb r0, [r3, r0]
+        CHECK(walked(compare, 0xE19300B0, {0, 0, 2, 0, 0, 0}) == all_but_7_and_9);       // ldrh
+        CHECK(walked(compare, 0xE19300D0, {0, 2, 0xFC}) == all_but_7_and_9);             // ldrsb
+        CHECK(walked(compare, 0xE19300F0, {0, 0, 2, 0, 0xFC, 0xFF}) == all_but_7_and_9); // ldrsh
+    }
 }
 
 TEST_CASE("a Thumb switch has the cases of its table among the constants, and not the next function's") {

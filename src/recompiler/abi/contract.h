@@ -25,7 +25,7 @@ inline constexpr u32 no_start = NO_START;
 #undef NO_START
 
 /// The generation of the code that this recompiler writes. An older library is worth building again.
-inline constexpr u32 recomp_generation = 8;
+inline constexpr u32 recomp_generation = 9;
 
 /// The tables of a recompiled title, as a library exports them or as they are linked into the program.
 struct LinkedTitle {

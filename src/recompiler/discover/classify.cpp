@@ -46,7 +46,7 @@ ControlClass arm_single_transfer(ArmWord x) {
     }
     if (reads_literal) return {.kind = LoadPcLiteral, .target = literal};
     const bool indexes_words = register_offset && (x.word & 0x01700FF0) == 0x01100100;
-    if (x.rn() == pc && indexes_words) return {.kind = LoadPcTable, .target = x.rm()};
+    if (x.rn() != sp && indexes_words) return {.kind = LoadPcTable, .target = x.rm()};
     return {.kind = x.rn() == sp && !x.pre_indexed() ? Return : PcWrite};
 }
 

@@ -14,7 +14,7 @@ enum class ControlKind : u8 {
     BranchRegister,          // BX or BLX through a register, other than a return
     Return,                  // BX LR, MOV PC, LR, and loads of PC from the stack
     AddPcTable,              // ADD PC, PC, Rm, LSL #2: into what follows
-    LoadPcTable,             // LDR PC, [PC, Rm, LSL #2]: a table of addresses follows
+    LoadPcTable,             // LDR PC, [Rn, Rm, LSL #2], mostly from a table of addresses that follows
     PcWrite,                 // any other write of PC
     LoadPcLiteral,           // LDR PC, [PC, #offset]
     LiteralLoad,             // a general or VFP register loaded from a PC-relative address

@@ -12,6 +12,10 @@ namespace {
 constexpr size_t max_unrolled_length = 256;
 /// How many instructions before the jump its index may be tripled.
 constexpr u32 max_tripling_distance = 4;
+/// How many instructions before the jump of a `switch` its bound is compared, and an ADR names its table.
+constexpr u32 max_preparation = 16;
+/// More than any program's, and few enough to read them for every jump of a hostile one.
+constexpr u32 max_counted_cases = 4096;
 /// In bytes, from a Thumb `switch` to its cases.
 constexpr u32 max_case_distance = 0x8000;
 
@@ -31,6 +35,20 @@ std::optional<u32> read_before(const GuestModule& module, u32 address, u32 reach
     for (u32 at = address - 4; address - at <= 4 * reach && module.contains(at, 4); at -= 4)
         if (const std::optional<u32> found = read(module.word(at), at)) return found;
     return std::nullopt;
+}
+
+/// What the nearest LDR of a literal before `address` gives the register. Outside a loop, it may be far away.
+std::optional<u32> loaded_literal(const GuestModule& module, u32 address, u32 number) {
+    constexpr u32 max_distance = 0x1000;
+    return read_before(module, address, max_distance, [&](u32 word, u32 at) -> std::optional<u32> {
+        const bool loads = (word & 0x0F7FF000) == (0x051F0000 | number << 12);
+        const u32 literal = loads ? classify_arm(word, at).target : 0;
+        return loads && module.contains(literal, 4) ? std::optional(module.word(literal)) : std::nullopt;
+    });
+}
+
+u32 immediate_operand(u32 word) {
+    return std::rotr(bits(word, 0, 8), static_cast<int>(2 * bits(word, 8, 4)));
 }
 
 /// An entry of a table among the constants.
@@ -80,6 +98,20 @@ bool reads_table_at_return(const GuestModule& module, u32 routine) {
 
 } // namespace
 
+std::optional<u32> address_table_of(const GuestModule& module, u32 load) {
+    constexpr u32 pc = 15;
+    const u32 base = bits(module.word(load), 16, 4);
+    if (base == pc) return load + 8;
+    return read_before(module, load, max_preparation, [&](u32 word, u32 address) -> std::optional<u32> {
+        if (bits(word, 12, 4) != base) return std::nullopt;
+        switch (word & 0x0FFF0000) {
+        case 0x028F0000: return address + 8 + immediate_operand(word);
+        case 0x024F0000: return address + 8 - immediate_operand(word);
+        default: return std::nullopt;
+        }
+    });
+}
+
 std::vector<u32> unrolled_loop_entries(const State& state, u32 jump) {
     const GuestModule& module = state.module;
     const u32 first = jump + 8;
@@ -100,27 +132,24 @@ std::vector<u32> unrolled_loop_entries(const State& state, u32 jump) {
 }
 
 std::vector<u32> counted_switch_cases(const State& state, u32 jump) {
-    constexpr u32 max_distance_of_bound = 16, max_distance_of_table = 0x1000;
     const GuestModule& module = state.module;
     if (!module.contains(jump - 4, 4)) return {};
     const u32 load = module.word(jump - 4);
     const auto count = loaded_count(load);
     if (!count || bits(load, 12, 4) != bits(module.word(jump), 0, 4)) return {};
 
-    const auto last =
-        read_before(module, jump, max_distance_of_bound, [](u32 word, u32) { return compared_number(word); });
-    // In a loop, the table's address may be loaded long before.
-    const auto literal = read_before(module, jump, max_distance_of_table, [&](u32 word, u32 address) {
-        const ControlClass control = classify_arm(word, address);
-        const bool names_table =
-            control.kind == ControlKind::LiteralLoad && bits(word, 12, 4) == bits(load, 16, 4);
-        return names_table ? std::optional(control.target) : std::nullopt;
+    const auto table = loaded_literal(module, jump, bits(load, 16, 4));
+    if (!table) return {};
+    const auto last = read_before(module, jump, max_preparation, [&](u32 word, u32 address) {
+        const bool compares_registers = (word & 0x0FF0FFF0) == 0x01500000;
+        if (!compares_registers) return compared_number(word);
+        return std::optional(loaded_literal(module, address, bits(word, 0, 4)).value_or(max_counted_cases));
     });
-    if (!last || !literal || !module.contains(*literal, 4)) return {};
+    if (!last || *last >= max_counted_cases) return {};
 
     std::vector<u32> cases;
     for (u32 index = 0; index <= *last; ++index) {
-        const auto skipped = read_count(module, *count, module.word(*literal) + index * count->size);
+        const auto skipped = read_count(module, *count, *table + index * count->size);
         const u32 address = jump + 8 + 4 * skipped.value_or(0);
         if (!skipped || !module.contains(address, 4) || state.kind_at(address) == ByteKind::data) return {};
         cases.push_back(address);
@@ -131,7 +160,7 @@ std::vector<u32> counted_switch_cases(const State& state, u32 jump) {
 std::optional<u32> compared_number(u32 word) {
     const bool compares_immediate = (word & 0x0FF0F000) == 0x03500000;
     if (!compares_immediate) return std::nullopt;
-    return std::rotr(bits(word, 0, 8), static_cast<int>(2 * bits(word, 8, 4)));
+    return immediate_operand(word);
 }
 
 bool is_thumb_switch(u16 instruction) {

@@ -8,6 +8,9 @@
 
 namespace recompiler::discovery {
 
+/// Where the table of an LDR PC, [Rn, Rm, LSL #2] begins. clang, and so Rust too, writes an ADR Rn before it.
+std::optional<u32> address_table_of(const GuestModule& module, u32 load);
+
 /// For an ADD PC that enters an unrolled loop, as libgcc's divisions do: the plain instructions behind it, or
 /// every third if the index has just been tripled. None when those do not look like code.
 std::vector<u32> unrolled_loop_entries(const State& state, u32 jump);

@@ -41,6 +41,7 @@ enum class Mark : u16 {
     shared_arm = 1 << 6, // a start or a walk that copies nothing met another walk's code here
     shared_thumb = 1 << 7,
     overridden = 1 << 8, // hand-written code takes over here
+    in_table = 1 << 9,   // a jump table of the walk under way has an entry here, or names it
 };
 
 inline Mark tried_mark(bool thumb) {

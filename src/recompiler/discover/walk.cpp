@@ -31,6 +31,7 @@ public:
             if (pending.empty()) queue_switch_cases();
         }
         for (const u32 address : visited) state.clear(address, Mark::visited);
+        for (const u32 address : in_tables) state.clear(address, Mark::in_table);
         // Their table also made them pointers, and even ones, as if to ARM code.
         for (const u32 address : cases) state.set(address, Mark::tried_arm);
         return result();
@@ -174,8 +175,17 @@ private:
 
     // False for no places.
     bool go_on_at(const std::vector<u32>& places) {
-        pending.insert(pending.end(), places.begin(), places.end());
+        std::copy_if(places.begin(), places.end(), std::back_inserter(pending),
+                     [&](u32 address) { return is_new_in_table(address); });
         return !places.empty();
+    }
+
+    // Any number of jumps may share a table, which is read once.
+    bool is_new_in_table(u32 address) {
+        if (state.has(address, Mark::in_table)) return false;
+        state.set(address, Mark::in_table);
+        in_tables.push_back(address);
+        return true;
     }
 
     // The table's address may be loaded anywhere in the function, so this waits until all else is walked.
@@ -187,10 +197,12 @@ private:
     }
 
     void address_table(u32 load, u32 index_register) {
+        const std::optional<u32> table = address_table_of(module, load);
+        if (!table) return;
         const u32 count = table_cases(load, index_register);
-        for (u32 k = 0, slot = load + 8; k < count && holds_address(slot); ++k, slot += 4) {
+        for (u32 k = 0, slot = *table; k < count && holds_address(slot); ++k, slot += 4) {
             const u32 value = module.word(slot);
-            if (!module.contains(value & ~1u)) return;
+            if (!module.contains(value & ~1u) || !is_new_in_table(slot)) return;
             state.claim_data(slot, 4);
             if (value % 4 == 0)
                 pending.push_back(value);
@@ -244,6 +256,7 @@ private:
     std::set<u32> stops;
     std::vector<u32> pending;
     std::vector<u32> visited;
+    std::vector<u32> in_tables;
     std::vector<u32> instructions;
     std::vector<u32> block_starts;
     std::vector<u32> switches; // Thumb jumps through a table among the constants

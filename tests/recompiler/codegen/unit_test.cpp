@@ -206,5 +206,5 @@ TEST_CASE("new text comes with a new generation") {
     for (const GeneratedFile& file : write_unit(std::vector{CodeUnit{image, functions, {}}}, {}))
         if (file.name != "entries.c") text += file.contents;
     CHECK(std::pair(contract::recomp_generation, fmt::format("{:08X}", base::fnv1a(base::bytes_of(text)))) ==
-          std::pair(8u, std::string("A65CEF1D9F708EEB")));
+          std::pair(9u, std::string("A65CEF1D9F708EEB")));
 }
