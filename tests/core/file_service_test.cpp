@@ -519,7 +519,7 @@ TEST_CASE_FIXTURE(Files, "the player hears of two copies of a game that begin th
     for (const bool is_shared : {false, true}) {
         CAPTURE(is_shared);
         system.fs.keeper = std::make_shared<SaveKeeper>(save);
-        const auto other_copy = is_shared ? *take_save_lock(save) : std::nullopt;
+        const auto other_copy = is_shared ? *lock_save(save) : std::nullopt;
         CHECK(user({0x084C0242, save_data, 1, 0, 0x200, 4, 8, 0, 0, 1})[1] == 0);
         CHECK(system.diagnostics.untold.size() == (is_shared ? 1 : 0));
         system.fs.keeper.reset();

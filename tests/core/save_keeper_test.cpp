@@ -176,7 +176,7 @@ TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and 
         REQUIRE(digest_of(sums) == digest_of(read_sums(written)));
     }
     // On a slow disk, what has begun since would count by then.
-    keeper.take_up({});
+    keeper.go_on_with({});
     wait_for_disk();
     CHECK(contents_of({save}) == contents_of({written}));
 }
@@ -347,12 +347,12 @@ TEST_CASE_FIXTURE(Saves, "what a loaded state leaves unfinished is gone, and wha
     REQUIRE((write("a", "half", 90'000) && write("c", "half")));
     const SaveLayer begun = keeper.save().begun;
     CHECK_FALSE(fill_disk("b"));
-    keeper.take_up({});
+    keeper.go_on_with({});
     CHECK(now() == old);
 
     // By now there is a newer save, with a file of another size.
     REQUIRE((write("a", std::string(70'000, 'n')) && write("b", "new") && keeper.commit()));
-    keeper.take_up(begun);
+    keeper.go_on_with(begun);
     REQUIRE((write("b", "rest") && keeper.commit()));
     CHECK(now().at("a").starts_with('n'));
     CHECK(now().at("a").substr(89'998, 8) == "oohalfoo");

@@ -175,7 +175,7 @@ base::Result<void> LayeredSave::make_room(const std::string& name, u64 offset, u
     return room;
 }
 
-void LayeredSave::take_up(SaveLayer former) {
+void LayeredSave::go_on_with(SaveLayer former) {
     begun = std::move(former);
     for (auto& [name, change] : begun.changes) {
         File* const file = std::get_if<File>(&change);
@@ -185,7 +185,7 @@ void LayeredSave::take_up(SaveLayer former) {
         file->kept = std::min(file->kept, below);
         const bool has_same_end = file->kept == file->size && file->kept == below;
         if (!has_same_end && file->kept % page_size != 0)
-            std::ignore = take_page(name, *file, file->kept / page_size);
+            std::ignore = hold_page(name, *file, file->kept / page_size);
     }
 }
 
@@ -196,12 +196,12 @@ base::Result<LayeredSave::File*> LayeredSave::changed_file(const std::string& na
     // A backup may be another name of the same file, so that is left alone, and a new one made.
     std::error_code unknown;
     if (shows_folder(name) && std::filesystem::hard_link_count(path_of(name), unknown) > 1 && !unknown)
-        TRY(take_all_pages(name, file));
+        TRY(hold_all_pages(name, file));
     return &std::get<File>(begun.put(name, std::move(file)));
 }
 
 /// Makes the page one of the file's own.
-base::Result<void> LayeredSave::take_page(const std::string& name, File& file, u64 index) const {
+base::Result<void> LayeredSave::hold_page(const std::string& name, File& file, u64 index) const {
     if (file.pages.contains(index)) return {};
     auto page = std::make_shared<std::vector<u8>>(file.length_of_page(index));
     if (!read_from(0, name, index * page_size, *page)) return refusal(std::errc::io_error);
@@ -209,8 +209,8 @@ base::Result<void> LayeredSave::take_page(const std::string& name, File& file, u
     return {};
 }
 
-base::Result<void> LayeredSave::take_all_pages(const std::string& name, File& file) const {
-    for (u64 index = 0; index < File::pages_in(file.size); ++index) TRY(take_page(name, file, index));
+base::Result<void> LayeredSave::hold_all_pages(const std::string& name, File& file) const {
+    for (u64 index = 0; index < File::pages_in(file.size); ++index) TRY(hold_page(name, file, index));
     file.kept = 0;
     return {};
 }
@@ -221,7 +221,7 @@ base::Result<void> LayeredSave::set_size(const std::string& name, u64 size) {
     File& file = **changed;
     if (size == file.size) return {};
     const u64 cut = std::min(size, file.size), index = cut / page_size;
-    if (cut % page_size != 0) TRY(take_page(name, file, index));
+    if (cut % page_size != 0) TRY(hold_page(name, file, index));
     file.size = size;
     file.kept = std::min(file.kept, size);
     file.pages.erase(file.pages.lower_bound(File::pages_in(size)), file.pages.end());
@@ -248,7 +248,7 @@ base::Result<void> LayeredSave::write(std::string_view asked, u64 offset, std::s
         if (piece.size() == file.length_of_page(index)) {
             file.pages[index] = std::make_shared<std::vector<u8>>(piece.begin(), piece.end());
         } else {
-            TRY(take_page(name, file, index));
+            TRY(hold_page(name, file, index));
             std::ranges::copy(piece, &(*file.pages[index])[start]);
         }
         bytes = bytes.subspan(piece.size());
@@ -309,7 +309,7 @@ base::Result<void> LayeredSave::copy(const std::string& from, const std::string&
     if (kind == EntryKind::file) {
         File file{.size = size_at(name)};
         TRY(make_room(to, 0, file.size, {}));
-        TRY(take_all_pages(name, file));
+        TRY(hold_all_pages(name, file));
         begun.put(to, std::move(file));
         return {};
     }

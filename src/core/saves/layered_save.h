@@ -45,7 +45,7 @@ public:
     void remove(std::string_view name);
 
     /// In place of what has begun, which a saved state has from another time.
-    void take_up(SaveLayer former);
+    void go_on_with(SaveLayer former);
 
     SaveLayer begun;
     /// The latest first.
@@ -68,8 +68,8 @@ private:
     bool read_from(size_t depth, const std::string& name, u64 offset, std::span<u8> bytes) const;
     base::Result<void> make_room(const std::string& name, u64 offset, u64 more, std::optional<u64> growth);
     base::Result<File*> changed_file(const std::string& name);
-    base::Result<void> take_page(const std::string& name, File& file, u64 index) const;
-    base::Result<void> take_all_pages(const std::string& name, File& file) const;
+    base::Result<void> hold_page(const std::string& name, File& file, u64 index) const;
+    base::Result<void> hold_all_pages(const std::string& name, File& file) const;
     base::Result<void> set_size(const std::string& name, u64 size);
     base::Result<void> copy(const std::string& from, const std::string& to);
 

@@ -143,7 +143,7 @@ base::Result<void> finish_journal(const Path& save, const SaveJournal& journal, 
     return written;
 }
 
-std::vector<SaveJournal> take_up_journals(const Path& save) {
+std::vector<SaveJournal> read_journals(const Path& save) {
     const std::vector<Header> headers = read_headers(save);
     std::deque<SaveJournal> found;
     // The latest has all that others had before it, but for the one that it follows.

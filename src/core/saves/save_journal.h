@@ -41,7 +41,7 @@ base::Result<void> finish_journal(const std::filesystem::path& save, const SaveJ
 
 /// What the last run has left, the oldest first. Those of a folder that somebody has changed since count no
 /// more, and neither do damaged ones, of which the folder has nothing.
-std::vector<SaveJournal> take_up_journals(const std::filesystem::path& save);
+std::vector<SaveJournal> read_journals(const std::filesystem::path& save);
 
 bool has_journals(const std::filesystem::path& save);
 /// Once there are none that count.

@@ -34,7 +34,7 @@ std::future<FolderSums> read_sums_elsewhere(const std::filesystem::path& folder)
 } // namespace
 
 SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), layers(folder) {
-    if (base::is_folder(folder) || has_journals(folder)) take_save();
+    if (base::is_folder(folder) || has_journals(folder)) claim_save();
 }
 
 SaveKeeper::~SaveKeeper() {
@@ -55,7 +55,7 @@ std::optional<std::string> SaveKeeper::name_in_save(const Path& entry) const {
 base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_save,
                                       const std::function<base::Result<void>()>& on_host) {
     const auto name = name_in_save(entry);
-    if (name) take_save();
+    if (name) claim_save();
     // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost.
     const bool has_gone =
         !base::is_folder(folder.parent_path()) || (base::is_link(folder) && !base::is_folder(folder));
@@ -71,15 +71,15 @@ base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_
     return {};
 }
 
-bool SaveKeeper::take_save() {
+bool SaveKeeper::claim_save() {
     if (is_ours) return true;
     std::ignore = base::create_folders(folder.parent_path());
-    auto taken = take_save_lock(folder);
+    auto taken = lock_save(folder);
     is_ours = !taken || taken->has_value();
     if (!is_ours) return false;
     if (taken) lock = std::move(*taken);
 
-    const std::vector<SaveJournal> left = take_up_journals(folder);
+    const std::vector<SaveJournal> left = read_journals(folder);
     if (left.empty()) {
         first_sums = read_sums_elsewhere(folder);
         return true;
@@ -93,7 +93,7 @@ bool SaveKeeper::take_save() {
     last_number = left.back().number;
     const std::lock_guard guard(mutex);
     journals.assign(left.begin(), left.end());
-    look_at_journals();
+    show_committed();
     want_disk();
     return true;
 }
@@ -154,22 +154,22 @@ base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
         journals.push_back(std::move(journal));
     else if (last)
         journals.push_back(std::move(*last));
-    look_at_journals();
+    show_committed();
     want_disk();
     return written;
 }
 
 /// What the folder has by now need not be read from memory. For a locked mutex.
-void SaveKeeper::look_at_journals() {
+void SaveKeeper::show_committed() {
     layers.committed.clear();
     for (const SaveJournal& journal : journals | std::views::reverse)
         layers.committed.push_back(journal.layer);
 }
 
-void SaveKeeper::take_up(SaveLayer begun) {
+void SaveKeeper::go_on_with(SaveLayer begun) {
     quiet = age = 0;
     // While somebody else has the save, nothing of it can be held back.
-    if (begun.changes.empty() || take_save()) layers.take_up(std::move(begun));
+    if (begun.changes.empty() || claim_save()) layers.go_on_with(std::move(begun));
 }
 
 u64 SaveKeeper::large_size() const {
@@ -186,7 +186,7 @@ u64 SaveKeeper::large_size() const {
 void SaveKeeper::end_of_frame() {
     if (!layers.committed.empty()) {
         const std::lock_guard guard(mutex);
-        look_at_journals();
+        show_committed();
     }
     if (!is_saving() && layers.begun.missing.empty()) return;
     const bool is_quiet = ++quiet >= frames_until_settled;

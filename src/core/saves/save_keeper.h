@@ -50,7 +50,7 @@ public:
     /// False when there was no room on the disk: then the old save is there again.
     bool commit();
     /// The title goes on from a state in which it had begun this save. The one that it has begun now is lost.
-    void take_up(SaveLayer begun);
+    void go_on_with(SaveLayer begun);
 
     /// Of the large files that the save which has begun has changed.
     u64 large_size() const;
@@ -68,10 +68,11 @@ public:
 
 private:
     std::optional<std::string> name_in_save(const Path& entry) const;
-    bool take_save();
+    /// Gets the lock, and with it what the last run has left. False while somebody else has the save.
+    bool claim_save();
     bool settle();
     base::Result<void> write_down(const SaveLayer& begun);
-    void look_at_journals();
+    void show_committed();
     void want_disk();
     void serve_disk(const std::stop_token& stop);
 

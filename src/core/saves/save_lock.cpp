@@ -11,7 +11,7 @@ std::filesystem::path lock_file(const std::filesystem::path& folder) {
 
 } // namespace
 
-base::Result<std::optional<base::FileLock>> take_save_lock(const std::filesystem::path& folder) {
+base::Result<std::optional<base::FileLock>> lock_save(const std::filesystem::path& folder) {
     return base::FileLock::try_take(lock_file(folder));
 }
 

@@ -11,7 +11,7 @@ namespace core {
 
 /// For the console itself. Nothing while somebody else has the lock of the save in `folder`, and a failure
 /// where nobody can have it.
-base::Result<std::optional<base::FileLock>> take_save_lock(const std::filesystem::path& folder);
+base::Result<std::optional<base::FileLock>> lock_save(const std::filesystem::path& folder);
 
 /// For whoever is about to start the title. Changes nothing.
 bool is_save_in_use(const std::filesystem::path& folder);

@@ -32,7 +32,7 @@ TEST_CASE_FIXTURE(Clicking, "a game whose save another program plays on starts o
     const auto save = core::savedata_dir(folder / "user", running_program_id(app.game).value());
     stop_game(app);
     REQUIRE(base::create_folders(save));
-    auto elsewhere = *core::take_save_lock(save);
+    auto elsewhere = *core::lock_save(save);
     REQUIRE(elsewhere);
 
     const ui_command::StartGame start{title_file("marks.cxi")};
