@@ -80,6 +80,10 @@ Result<void> copy_dir_recursive(const std::filesystem::path& source,
 /// A file, or a folder with all that is in it. A link goes, and what it leads to stays.
 Result<void> remove_tree(const std::filesystem::path& path);
 
+/// Fails for a file or folder that is there and that this program may not change. Who else has a file open
+/// makes no difference.
+Result<void> require_write_access(const std::filesystem::path& path);
+
 /// With all missing parents; a folder that exists is fine.
 Result<void> create_folders(const std::filesystem::path& path);
 

@@ -1,5 +1,6 @@
 #ifndef _WIN32
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -69,6 +70,11 @@ Result<void> remove_entry(const std::filesystem::path& path) {
     std::error_code code;
     std::filesystem::remove(path, code);
     return result_of(code);
+}
+
+Result<void> require_write_access(const std::filesystem::path& path) {
+    if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return last_system_error();
+    return {};
 }
 
 EntryKind kind_of_entry(const std::filesystem::path& path) {

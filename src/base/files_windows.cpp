@@ -168,6 +168,15 @@ Result<void> remove_entry(const Path& path) {
     return {};
 }
 
+Result<void> require_write_access(const Path& path) {
+    const HANDLE file = CreateFileW(path.c_str(), GENERIC_WRITE, shared_with_everybody, nullptr,
+                                    OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS, nullptr);
+    if (file == INVALID_HANDLE_VALUE)
+        return GetLastError() == ERROR_ACCESS_DENIED ? last_system_error() : Result<void>();
+    CloseHandle(file);
+    return {};
+}
+
 EntryKind kind_of_entry(const Path& path) {
     const DWORD attributes = GetFileAttributesW(path.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES) return EntryKind::none;

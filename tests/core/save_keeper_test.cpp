@@ -157,7 +157,7 @@ private:
 TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and that is what it becomes") {
     const HostFolder plain{path / "plain"};
     const files::path written = path / "written";
-    FolderSums sums;
+    WholeSave whole = std::make_shared<SaveLayer>();
     RandomChange change(1), same_change(1), moment(2);
     const LogCapture log;
     for (u32 step = 0; step < 3000; ++step) {
@@ -172,8 +172,8 @@ TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and 
         const SaveLayer& layer = *keeper.save().committed.front();
         REQUIRE(write_layer(layer, written));
         REQUIRE(contents_of({written}) == contents_of(plain));
-        add_layer(sums, layer);
-        REQUIRE(digest_of(sums) == digest_of(read_sums(written)));
+        whole = changed_save(whole, layer);
+        REQUIRE(are_same(*whole, **read_whole_save(written)));
     }
     // On a slow disk, what has begun since would count by then.
     keeper.go_on_with({});
@@ -226,10 +226,14 @@ struct Interrupted : Saves {
     void interrupt(bool has_begun, size_t at = 0) {
         copy_tree(disk, other_disk);
         const files::path place = other_disk / "save";
-        remove_journal_files(place);
-        const u64 digest = digest_of(has_begun ? read_sums(place, *layer) : read_sums(place));
-        REQUIRE(write_journal(
-            place, {.number = 7, .layer = layer, .folder_digest = digest, .has_begun = has_begun}));
+        JournalFiles journals(place);
+        journals.remove();
+        REQUIRE(journals.write({.number = 7,
+                                .layer = layer,
+                                .before = *read_whole_save(place),
+                                .used = {"/a", "/b", "/c"},
+                                .has_begun = has_begun}));
+        if (!has_begun) return;
         SaveLayer made;
         for (const auto& [name, change] : layer->changes) {
             if (at-- == 0) return write_half(files::path(place) += name, change);
@@ -260,29 +264,46 @@ TEST_CASE_FIXTURE(Interrupted, "a start that is interrupted anywhere leaves the 
     }
 }
 
-TEST_CASE_FIXTURE(Interrupted, "who puts another save there before the next start keeps it") {
-    const files::path place = other_disk / "save";
+TEST_CASE_FIXTURE(Interrupted,
+                  "of an interrupted save and one that somebody puts there, both are kept whole") {
+    const files::path place = other_disk / "save", found = other_disk / "save found 1970-01-01 00.00.00",
+                      interrupted = other_disk / "save interrupted 1970-01-01 00.00.00";
     const std::pair<const char*, std::function<void()>> players[] = {
         {"fewer files", [&] { files::remove(place / "c"); }},
-        {"more", [&] { put_file(place / "mine", "mine"); }},
-        {"another", [&] { put_file(place / "c", "own"); }},
+        {"another file that was being written", [&] { put_file(place / "a", "own"); }},
+        {"another file", [&] { put_file(place / "c", "own"); }},
+        {"a whole backup", [&] { copy_tree(disk / "backup", place); }},
         {"none", [&] { files::remove_all(place); }},
     };
+    put_file(disk / "backup/a", "own");
     for (const auto& [what, put_there] : players) {
         for (const bool has_begun : {false, true}) {
             CAPTURE(what);
             CAPTURE(has_begun);
-            interrupt(has_begun);
+            interrupt(has_begun, 3);
             put_there();
             const Contents own = contents_of({place});
-            CHECK(next_start(other_disk) == own);
-            CHECK(contents_of({place}) == own);
+            const bool is_finished = has_begun && !own.empty();
+            const LogCapture log;
+            CHECK(next_start(other_disk) == (is_finished ? whole : own));
+            CHECK(contents_of({is_finished ? found : interrupted}) == (is_finished ? own : whole));
+            CHECK_FALSE(has_journals(place));
         }
     }
-    // Only a save that has not begun to go there leaves this one as it was.
-    interrupt(false);
-    put_file(place / "a", "own");
-    CHECK(next_start(other_disk).at("a") == "own");
+}
+
+TEST_CASE_FIXTURE(Interrupted, "files that are none of the title's keep no save from being finished") {
+    const files::path place = other_disk / "save";
+    put_file(disk / "save/settings of a file manager", "old");
+    for (const bool has_begun : {false, true}) {
+        interrupt(has_begun, 3);
+        put_file(place / "settings of a file manager", "new");
+        put_file(place / "desktop.ini", "new");
+        Contents expected = whole;
+        expected["settings of a file manager"] = expected["desktop.ini"] = "new";
+        CHECK(next_start(other_disk) == expected);
+        CHECK(base::list_folder(other_disk)->size() == 3);
+    }
 }
 
 TEST_CASE_FIXTURE(Interrupted, "a journal that the disk has lost a part of was never begun, and goes") {
@@ -294,6 +315,65 @@ TEST_CASE_FIXTURE(Interrupted, "a journal that the disk has lost a part of was n
         CHECK(next_start(other_disk) == old);
         CHECK_FALSE(has_journals(other_disk / "save"));
     }
+}
+
+TEST_CASE_FIXTURE(Interrupted,
+                  "a save whose disk is away for a start waits for it" * doctest::skip(base::on_windows)) {
+    const files::path place = other_disk / "save", stick = path / "stick";
+    interrupt(true, 3);
+    copy_tree(place, stick);
+    files::remove_all(place);
+    files::create_directory_symlink(stick, place);
+    files::rename(stick, path / "away");
+    const LogCapture log;
+    SaveKeeper next(place);
+    const HostFolder save{place, ArchiveId::save_data, &next};
+    CHECK(next.take_trouble().has_value());
+    CHECK_FALSE(host_archive_format(save, {}));
+    files::rename(path / "away", stick);
+    // Once the title changes something, it has the last save.
+    REQUIRE(host_archive_create_file(save, "later", 0));
+    whole["later"];
+    CHECK(contents_of(save) == whole);
+}
+
+TEST_CASE("a save that waits is never unreadable after an update") {
+    using namespace std::literals;
+    const TempFolder home;
+    const LogCapture log;
+    const auto start = [&](std::string_view journal) {
+        put_file(home / "save/old", "o");
+        put_file(home / "save.2.journal", std::string(journal));
+        return next_start(home.path);
+    };
+    // The layer alone. Nobody knows what the folder had before, so that is kept.
+    CHECK(start("SAVEJRNL"
+                "\4\0\0\0\0\0\0\0"
+                "\0\0\0\0\0\0\0\0"
+                "I\346\221\220$\322\204\177"
+                "\1\0\0\0\0\0\0\0"
+                "\5\0\0\0\0\0\0\0"
+                "\2\4/new\2\3\0\1\0\4/old\0\0new"sv) == Contents{{"new", "new"}});
+    CHECK(base::is_file(home / "save found 1970-01-01 00.00.00/old"));
+
+    constexpr std::string_view second = "SAVEJRN2"
+                                        "\4\0\0\0\0\0\0\0"
+                                        "\3\0\0\0\0\0\0\0"
+                                        "M\232\341\251\224\353A\316"
+                                        "\1\0\0\0\0\0\0\0"
+                                        "\0\224\24\263\242\1\0\0"
+                                        "\1\2\0\1\4/old\2\1\0\1\0\0o"
+                                        "\1\4/old"
+                                        "\2\4/new\2\3\0\1\0\4/old\0\0new"sv;
+    files::remove_all(home / "save");
+    CHECK(start(second) == Contents{{"new", "new"}});
+
+    // One of a newer version waits for that.
+    files::remove_all(home / "save");
+    std::string third(second);
+    third[7] = '3';
+    CHECK(start(third) == Contents{{"old", "o"}});
+    CHECK(*base::read_text_file(home / "save.2.journal") == third);
 }
 
 TEST_CASE_FIXTURE(Interrupted, "a disk that has become read-only has no lock, and still the last save") {
@@ -376,6 +456,25 @@ TEST_CASE_FIXTURE(Saves,
     CHECK(write("b", "2"));
 }
 
+TEST_CASE_FIXTURE(Saves, "what the disk refuses the title hears at once, as in a plain folder") {
+    const HostFolder plain{path / "plain"};
+    REQUIRE(host_archive_create_file(plain, "protected", 1));
+    REQUIRE((write("protected", "1") && keeper.commit()));
+    wait_for_disk();
+    for (const files::path& place : {save, path / "plain"})
+        files::permissions(place / "protected", files::perms::owner_read);
+    const std::string names[] = {"protected", std::string(300, 'n'), "a:b", "a ", "\xFF"};
+    for (const std::string& name : names) {
+        CAPTURE(name);
+        auto file = host_archive_open_file(plain, name, true);
+        const bool is_taken = file && host_file_write_at(*file, 0, base::bytes_of("2"));
+        CHECK(write(name, "2") == is_taken);
+    }
+    CHECK_FALSE(base::path_exists(home / "save.names"));
+    REQUIRE(keeper.commit());
+    wait_for_disk();
+}
+
 TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one whole") {
     REQUIRE((write("a", "old") && write("b", "old") && keeper.commit()));
     const Contents old = now();
@@ -424,7 +523,7 @@ TEST_CASE("a save that cannot go into its folder waits beside it, and the player
     files::create_directory_symlink(home / "outside", save / "d");
     auto layer = std::make_shared<SaveLayer>();
     layer->put("/d/a", save_change::File{.size = 7});
-    REQUIRE(write_journal(save, {.number = 1, .layer = layer, .folder_digest = digest_of(read_sums(save))}));
+    REQUIRE(JournalFiles(save).write({.number = 1, .layer = layer, .before = *read_whole_save(save)}));
 
     SaveKeeper keeper(save);
     const HostFolder folder{save, ArchiveId::save_data, &keeper};

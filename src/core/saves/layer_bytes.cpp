@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/compact.h"
 #include "base/text.h"
 #include "core/host_name.h"
 
@@ -22,17 +21,6 @@ template <class A, Like<File> T> void fields(A& a, T& file) {
 namespace {
 
 using namespace save_change;
-
-/// Titles may name files in any encoding.
-constexpr auto name_as_bytes = [](auto& a, auto& name) {
-    if constexpr (std::remove_cvref_t<decltype(a)>::reads) {
-        std::span<const u8> bytes;
-        a.bytes(bytes);
-        name = base::text_of(bytes);
-    } else {
-        a.bytes(base::bytes_of(name));
-    }
-};
 
 constexpr auto whole_layer = [](auto& a, auto& layer) {
     a.map(layer.changes, name_as_bytes, [](auto& b, auto& change) { b.tag(change); });
@@ -69,9 +57,7 @@ LayerBytes bytes_of_layer(const SaveLayer& layer) {
     return bytes;
 }
 
-base::Result<SaveLayer> layer_of_bytes(std::span<const u8> bytes) {
-    constexpr size_t max_memory = 256 << 20;
-    base::CompactReader reader(bytes, max_memory);
+SaveLayer read_layer(base::CompactReader& reader) {
     SaveLayer layer;
     whole_layer(reader, layer);
     for (auto& [name, change] : layer.changes) {
@@ -85,9 +71,7 @@ base::Result<SaveLayer> layer_of_bytes(std::span<const u8> bytes) {
             reader.raw(*page);
         }
     }
-    TRY(reader.finish());
-    for (const auto& [name, change] : layer.changes)
-        if (!is_sound_change(layer, name, change)) return base::fail("a save cannot have changed like that");
+    for (const auto& [name, change] : layer.changes) reader.require(is_sound_change(layer, name, change));
     return layer;
 }
 

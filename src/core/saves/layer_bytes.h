@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "base/result.h"
+#include "base/compact.h"
 #include "core/saves/save_layer.h"
 
 namespace core {
@@ -16,8 +16,18 @@ struct LayerBytes {
 
 LayerBytes bytes_of_layer(const SaveLayer& layer);
 
-/// They may come from outside, and go on behind the layer. Whatever passes is something that a title could
-/// have done to its save.
-base::Result<SaveLayer> layer_of_bytes(std::span<const u8> bytes);
+/// The bytes may come from outside. Whatever passes is something that a title could have done to its save.
+SaveLayer read_layer(base::CompactReader& reader);
+
+/// An entry's name. Titles choose them in any encoding.
+inline constexpr auto name_as_bytes = [](auto& a, auto& name) {
+    if constexpr (std::remove_cvref_t<decltype(a)>::reads) {
+        std::span<const u8> bytes;
+        a.bytes(bytes);
+        name = base::text_of(bytes);
+    } else {
+        a.bytes(base::bytes_of(name));
+    }
+};
 
 } // namespace core

@@ -6,6 +6,7 @@
 #include "base/links.h"
 #include "base/system_error.h"
 #include "base/text.h"
+#include "core/saves/disk_name.h"
 #include "core/saves/disk_room.h"
 #include "fs/region.h"
 
@@ -97,7 +98,7 @@ u64 LayeredSave::size_at(const std::string& name, size_t depth) const {
 
 base::Result<std::vector<FolderEntry>> LayeredSave::list(std::string_view folder_name) const {
     const std::string name = follow(std::string(folder_name));
-    std::set<std::string, NameOrder> names;
+    NameSet names;
     for (size_t depth = 0; const SaveLayer* const at = layer(depth); ++depth) at->add_names_in(name, names);
     if (shows_folder(name)) {
         const auto entries = base::list_folder(path_of(name));
@@ -118,6 +119,7 @@ base::Result<std::vector<FolderEntry>> LayeredSave::list(std::string_view folder
 
 size_t LayeredSave::read(std::string_view file, u64 offset, std::span<u8> bytes) const {
     const std::string name = follow(std::string(file));
+    if (!used.contains(name)) used.insert(name);
     const u64 size = size_at(name);
     const size_t count = offset < size ? std::min<u64>(bytes.size(), size - offset) : 0;
     return read_from(0, name, offset, bytes.first(count)) ? count : 0;
@@ -189,8 +191,25 @@ void LayeredSave::go_on_with(SaveLayer former) {
     }
 }
 
+/// Whether the disk takes something else at `name`, be it nothing.
+base::Result<void> LayeredSave::require_place(const std::string& name) const {
+    const size_t last = name.rfind('/');
+    if (kind_at(name) == EntryKind::none) TRY(require_name(folder, name.substr(last + 1)));
+    const Path above = path_of(name).parent_path();
+    const bool is_there = last == name.npos || shows_folder(name.substr(0, last));
+    return is_there && base::path_exists(above) ? base::require_write_access(above) : base::Result<void>();
+}
+
+/// Whether this program may change what the folder has there.
+base::Result<void> LayeredSave::require_access(const std::string& name) const {
+    const Path path = path_of(name);
+    return shows_folder(name) && base::path_exists(path) ? base::require_write_access(path)
+                                                         : base::Result<void>();
+}
+
 base::Result<LayeredSave::File*> LayeredSave::changed_file(const std::string& name) {
     if (begun.find_file(name)) return &std::get<File>(begun.changes.find(name)->second);
+    TRY(require_access(name));
     const u64 size = size_at(name);
     File file{.size = size, .kept = size};
     // A backup may be another name of the same file, so that is left alone, and a new one made.
@@ -269,6 +288,8 @@ base::Result<void> LayeredSave::resize(std::string_view asked, u64 size) {
 base::Result<void> LayeredSave::make_file(std::string_view asked, u64 size) {
     const std::string name = follow_folders(asked);
     if (kind_at(name) == EntryKind::folder) return refusal(std::errc::is_a_directory);
+    TRY(require_place(name));
+    TRY(require_access(name));
     TRY(make_room(name, 0, 0, size));
     begun.put(name, File{.size = size});
     return {};
@@ -276,6 +297,8 @@ base::Result<void> LayeredSave::make_file(std::string_view asked, u64 size) {
 
 base::Result<void> LayeredSave::make_folder(std::string_view asked) {
     const std::string name = follow_folders(asked);
+    TRY(require_place(name));
+    TRY(require_access(name));
     TRY(make_room(name, 0, 0, 0));
     for_folders_above(name, [&](std::string_view folder_above) {
         if (kind_of(folder_above) == EntryKind::none) begun.put(folder_above, NewFolder{});
@@ -284,22 +307,24 @@ base::Result<void> LayeredSave::make_folder(std::string_view asked) {
     return {};
 }
 
-void LayeredSave::remove(std::string_view asked) {
+base::Result<void> LayeredSave::remove(std::string_view asked) {
     const std::string name = follow_folders(asked);
+    TRY(require_place(name));
     erase_tree(begun.missing, name);
     begun.put(name, Removed{});
+    return {};
 }
 
 base::Result<void> LayeredSave::rename(std::string_view from, std::string_view to) {
     const std::string source = follow_folders(from), target = follow_folders(to);
+    TRY(require_place(target));
     if (const auto copied = copy(source, target); !copied) {
         begun.put(target, Removed{});
         return copied;
     }
     if (const auto gap = begun.missing.find(source); gap != begun.missing.end())
         begun.missing[target] = gap->second;
-    remove(source);
-    return {};
+    return remove(source);
 }
 
 /// To a free name, with all that is in it.

@@ -32,7 +32,7 @@ public:
     /// Gives how many bytes there were. None of a file that cannot be read.
     size_t read(std::string_view name, u64 offset, std::span<u8> bytes) const;
 
-    // These change `begun` alone. Whoever needs room on the disk hears in time that there is none.
+    // These change `begun` alone. The title hears in time of what the disk has no room for, or would refuse.
 
     base::Result<void> write(std::string_view name, u64 offset, std::span<const u8> bytes);
     base::Result<void> resize(std::string_view name, u64 size);
@@ -42,7 +42,7 @@ public:
     base::Result<void> make_folder(std::string_view name);
     /// To a free name.
     base::Result<void> rename(std::string_view from, std::string_view to);
-    void remove(std::string_view name);
+    base::Result<void> remove(std::string_view name);
 
     /// In place of what has begun, which a saved state has from another time.
     void go_on_with(SaveLayer former);
@@ -50,6 +50,8 @@ public:
     SaveLayer begun;
     /// The latest first.
     std::vector<std::shared_ptr<const SaveLayer>> committed;
+    /// The files that the title has read.
+    mutable NameSet used;
 
 private:
     using Path = std::filesystem::path;
@@ -67,6 +69,8 @@ private:
     u64 size_at(const std::string& name, size_t depth = 0) const;
     bool read_from(size_t depth, const std::string& name, u64 offset, std::span<u8> bytes) const;
     base::Result<void> make_room(const std::string& name, u64 offset, u64 more, std::optional<u64> growth);
+    base::Result<void> require_place(const std::string& name) const;
+    base::Result<void> require_access(const std::string& name) const;
     base::Result<File*> changed_file(const std::string& name);
     base::Result<void> hold_page(const std::string& name, File& file, u64 index) const;
     base::Result<void> hold_all_pages(const std::string& name, File& file) const;

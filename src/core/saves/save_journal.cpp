@@ -2,16 +2,13 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <deque>
 
 #include "base/bytes.h"
 #include "base/city_hash.h"
-#include "base/files.h"
 #include "base/system_error.h"
 #include "base/text.h"
 #include "core/saves/layer_bytes.h"
 #include "core/saves/log.h"
-#include "core/saves/write_layer.h"
 
 namespace core {
 
@@ -19,165 +16,253 @@ namespace {
 
 using Path = std::filesystem::path;
 
-enum class Stage : u64 { done, waiting, begun };
+using Stage = JournalFiles::Stage;
 
-/// A single write changes it, which no disk does by halves.
-struct Mark {
-    Stage stage = Stage::done;
-    /// Of the folder as it is before. Once the save has begun to go there, of what it leaves alone.
-    u64 folder_digest = 0;
-};
+/// The first version has the layer alone.
+enum class Version : char { first = 'L', second = '2' };
 
-/// The layer's bytes follow.
+/// `Body` follows.
 struct Header {
-    std::array<char, 8> magic{'S', 'A', 'V', 'E', 'J', 'R', 'N', 'L'};
+    std::array<char, 7> magic{'S', 'A', 'V', 'E', 'J', 'R', 'N'};
+    Version version = Version::second;
     u64 number = 0, follows = 0;
-    u64 sum_of_layer = 0;
-    Mark mark;
+    u64 sum = 0;
+    /// A single write changes it, which no disk does by halves.
+    Stage stage = Stage::done;
+    u64 saved_at = 0;
 };
+
+/// All that follows the header: the save before the layer, the names, the layer. The first version has the
+/// layer alone.
+struct Body {
+    struct Piece {
+        std::span<const u8> bytes;
+        /// Shared with the journal's layers, which never change.
+        bool is_page = false;
+    };
+
+    Body(const SaveJournal& journal, Version version) : layer(bytes_of_layer(*journal.layer)) {
+        if (version != Version::first) {
+            pieces.push_back({has_before = {journal.before != nullptr}});
+            if (journal.before) add(before = bytes_of_layer(*journal.before));
+            pieces.push_back({used = *base::encode_compact(journal.used, names)});
+        }
+        add(layer);
+    }
+    Body(const Body&) = delete;
+    Body& operator=(const Body&) = delete;
+
+    void add(const LayerBytes& bytes) {
+        pieces.push_back({bytes.plan});
+        for (const auto page : bytes.pages) pieces.push_back({page, true});
+    }
+
+    static constexpr auto names = [](auto& a, auto& set) { a.set(set, name_as_bytes); };
+
+    std::vector<u8> has_before, used;
+    LayerBytes before, layer;
+    std::vector<Piece> pieces;
+};
+
+u64 sum_of(const std::vector<u64>& sums) {
+    return base::city_hash64({reinterpret_cast<const u8*>(sums.data()), sums.size() * sizeof(u64)});
+}
+
+u64 sum_of(const Body& body) {
+    std::vector<u64> sums;
+    for (const Body::Piece& piece : body.pieces) sums.push_back(base::city_hash64(piece.bytes));
+    return sum_of(sums);
+}
 
 Path path_of(const Path& save, u64 number) {
-    return Path(save) += fmt::format(".{}.journal", number % 3 + 1);
+    return Path(save) += fmt::format(".{}.journal", number % journal_count + 1);
 }
 
-u64 sum_of(const LayerBytes& bytes) {
-    std::vector<u8> sums;
-    base::append(sums, base::city_hash64(bytes.plan));
-    for (const auto page : bytes.pages) base::append(sums, base::city_hash64(page));
-    return base::city_hash64(sums);
-}
-
-/// Of those that count, the latest first.
-std::vector<Header> read_headers(const Path& save) {
-    std::vector<Header> headers;
-    for (u64 number = 0; number < 3; ++number) {
-        const auto file = base::open_file(path_of(save, number), "rb");
-        Header header;
-        const bool found = file && std::fread(&header, sizeof header, 1, file->get()) == 1;
-        if (found && header.magic == Header().magic && header.mark.stage != Stage::done)
-            headers.push_back(header);
-    }
-    std::ranges::sort(headers, std::greater(), &Header::number);
-    return headers;
+/// Nothing for a file whose journal does not count.
+base::Result<std::optional<Header>> read_header(std::FILE* file) {
+    Header header;
+    if (!base::seek_file(file, 0)) return base::last_c_library_error();
+    const bool is_whole = std::fread(&header, sizeof header, 1, file) == 1;
+    if (std::ferror(file)) return base::last_c_library_error();
+    if (!is_whole || header.magic != Header().magic || header.stage == Stage::done) return {std::nullopt};
+    return {header};
 }
 
 /// Nothing for one of which the disk has lost something.
-std::shared_ptr<const SaveLayer> read_layer(const Path& save, const Header& header) {
-    const auto bytes = base::read_file(path_of(save, header.number));
-    if (!bytes || bytes->size() < sizeof header) return nullptr;
-    auto layer = layer_of_bytes(std::span(*bytes).subspan(sizeof header));
-    if (!layer || sum_of(bytes_of_layer(*layer)) != header.sum_of_layer) return nullptr;
-    return std::make_shared<const SaveLayer>(std::move(*layer));
-}
-
-base::Result<void> set_mark(const Path& save, u64 number, Mark mark) {
-    std::vector<u8> bytes;
-    base::append(bytes, mark);
-    return base::write_file_at(path_of(save, number), offsetof(Header, mark), bytes);
-}
-
-/// All of them: the disk must know which ones count no more before the latest is one of those.
-base::Result<void> write_journals_to_disk(const Path& save) {
-    for (u64 number = 0; number < 3; ++number)
-        if (const Path file = path_of(save, number); base::is_file(file)) TRY(base::write_to_disk(file));
-    return base::write_to_disk(save.parent_path());
-}
-
-base::Result<void> write_whole(std::FILE* file, const Header& header, const LayerBytes& bytes) {
-    bool written = base::seek_file(file, sizeof header);
-    const auto write = [&](std::span<const u8> piece) {
-        written = written && std::fwrite(piece.data(), 1, piece.size(), file) == piece.size();
-    };
-    write(bytes.plan);
-    std::ranges::for_each(bytes.pages, write);
-    // Until now, the file had one that counts no more.
-    written = written && base::seek_file(file, 0);
-    write({reinterpret_cast<const u8*>(&header), sizeof header});
-    if (!written || std::fflush(file) != 0) return base::last_c_library_error();
-    return {};
+std::optional<SaveJournal> read_journal(const Header& header, std::span<const u8> body) {
+    SaveJournal journal{.number = header.number,
+                        .follows = header.follows,
+                        .saved_at = header.version == Version::first ? 0 : header.saved_at,
+                        .has_begun = header.stage == Stage::begun};
+    base::CompactReader reader(body);
+    const auto read = [&] { return std::make_shared<const SaveLayer>(read_layer(reader)); };
+    if (header.version != Version::first) {
+        bool has_before = false;
+        reader.flag(has_before);
+        if (has_before) journal.before = read();
+        Body::names(reader, journal.used);
+    }
+    journal.layer = read();
+    if (!reader.ok() || sum_of(Body(journal, header.version)) != header.sum) return std::nullopt;
+    return journal;
 }
 
 } // namespace
 
-base::Result<void> write_journal(const Path& save, const SaveJournal& journal) {
-    const LayerBytes bytes = bytes_of_layer(*journal.layer);
+/// Null for a missing one, unless this `makes` it.
+base::Result<JournalFiles::SharedFile> JournalFiles::open(u64 number, bool makes) {
+    const Path path = path_of(save, number);
+    const std::lock_guard guard(opening);
+    SharedFile& file = files[number % journal_count];
+    const bool is_there = base::path_exists(path);
+    // Somebody may have tidied up.
+    if (!is_there) file.reset();
+    if (file || (!is_there && !makes)) return file;
+    auto opened = base::open_file(path, is_there ? "r+b" : "w+b");
+    // The disk may have been made read-only.
+    if (!opened && is_there) opened = base::open_file(path, "rb");
+    TRY(opened);
+    // What could not be written is not written later.
+    std::setvbuf(opened->get(), nullptr, _IONBF, 0);
+    return file = std::move(*opened);
+}
+
+base::Result<std::vector<SaveJournal>> JournalFiles::read() {
+    std::vector<SaveJournal> found;
+    for (u64 number = 0; number < journal_count; ++number) {
+        const auto file = open(number, false);
+        TRY(file);
+        const auto header = *file ? read_header(file->get()) : std::optional<Header>();
+        TRY(header);
+        if (!*header) continue;
+        if ((*header)->version != Version::first && (*header)->version != Version::second)
+            return base::fail("a newer version of Morvek has saved it");
+        const auto bytes = base::read_file(path_of(save, number));
+        TRY(bytes);
+        if (auto journal = read_journal(**header, std::span(*bytes).subspan(sizeof(Header))))
+            found.push_back(std::move(*journal));
+        else
+            std::ignore = drop(number);
+    }
+
+    // The latest has all that others had before it, but for the one that it follows.
+    std::ranges::sort(found, {}, &SaveJournal::number);
+    const u64 followed = found.empty() ? 0 : found.back().follows;
+    std::erase_if(found, [&](const SaveJournal& journal) {
+        const bool counts = journal.number == found.back().number || journal.number == followed;
+        if (!counts) std::ignore = drop(journal.number);
+        return !counts;
+    });
+    return found;
+}
+
+base::Result<void> JournalFiles::write(const SaveJournal& journal) {
+    // Later ones may find that somebody reads whatever is new here.
+    for (u64 number = 0; number < journal_count; ++number) std::ignore = open(number, true);
+    const auto file = open(journal.number, true);
+    TRY(file);
+    const std::lock_guard guard(writing);
+    Contents& contents = all_contents[journal.number % journal_count];
+    Contents former = std::exchange(contents, {});
+    if (former.file != *file) former = {};
+
+    // Until now, the file has one that counts no more. Most of the save before it has been there already.
+    const Body body(journal, Version::second);
+    std::vector<u64> sums;
+    bool written = true;
+    const auto write_at = [&](u64 offset, std::span<const u8> bytes) {
+        written = written && base::seek_file(file->get(), offset) &&
+                  std::fwrite(bytes.data(), 1, bytes.size(), file->get()) == bytes.size();
+    };
+    u64 offset = sizeof(Header);
+    for (const auto& [bytes, is_page] : body.pieces) {
+        const auto known = former.pages.find(bytes.data());
+        const bool is_known = is_page && known != former.pages.end();
+        sums.push_back(is_known ? known->second.sum : base::city_hash64(bytes));
+        if (!is_known || known->second.offset != offset) write_at(offset, bytes);
+        if (is_page) contents.pages[bytes.data()] = {offset, sums.back()};
+        offset += bytes.size();
+    }
     const Header header{.number = journal.number,
                         .follows = journal.follows,
-                        .sum_of_layer = sum_of(bytes),
-                        .mark = {journal.has_begun ? Stage::begun : Stage::waiting, journal.folder_digest}};
-    const Path path = path_of(save, journal.number);
-    auto file = base::open_file(path, base::is_file(path) ? "r+b" : "wb");
-    TRY(file);
-    const auto written = write_whole(file->get(), header, bytes);
-    file->reset();
-    if (!written) std::ignore = base::remove_tree(path);
-    return written;
+                        .sum = sum_of(sums),
+                        .stage = journal.has_begun ? Stage::begun : Stage::waiting,
+                        .saved_at = journal.saved_at};
+    write_at(0, {reinterpret_cast<const u8*>(&header), sizeof header});
+    if (written) {
+        contents.file = *file;
+        contents.journal = journal;
+        return {};
+    }
+    const base::Error failure = base::last_c_library_error();
+    contents = {};
+    const std::lock_guard files_guard(opening);
+    files[journal.number % journal_count].reset();
+    std::ignore = base::remove_tree(path_of(save, journal.number));
+    return failure;
 }
 
-void drop_journal(const Path& save, u64 number) {
-    std::ignore = set_mark(save, number, {Stage::done});
-}
-
-base::Result<void> finish_journal(const Path& save, const SaveJournal& journal, FolderSums& untouched) {
-    const Path file = path_of(save, journal.number);
-    untouched = read_sums(save, *journal.layer, untouched);
+base::Result<void> JournalFiles::begin(const SaveJournal& journal) {
     SaveJournal begun = journal;
-    begun.folder_digest = digest_of(untouched);
     begun.has_begun = true;
     // Somebody may have tidied up.
-    TRY(base::is_file(file) ? set_mark(save, journal.number, {Stage::begun, begun.folder_digest})
-                            : write_journal(save, begun));
-    if (const auto synced = write_journals_to_disk(save); !synced) {
-        // Systems forget what they could not write, and say so once.
-        std::ignore = write_journal(save, begun);
-        return synced;
+    TRY(base::is_file(path_of(save, journal.number)) ? mark(journal.number, Stage::begun) : write(begun));
+    const auto synced = write_to_disk();
+    // Systems forget what they could not write, and say so once.
+    if (!synced) {
+        {
+            const std::lock_guard guard(writing);
+            all_contents = {};
+        }
+        std::ignore = write(begun);
     }
-
-    const auto written = write_layer(*journal.layer, save);
-    if (written)
-        TRY(set_mark(save, journal.number, {Stage::done}));
-    else if (digest_of(read_sums(save)) == journal.folder_digest)
-        // While the folder has nothing of it, another save can still be put there.
-        TRY(set_mark(save, journal.number, {Stage::waiting, journal.folder_digest}));
-    TRY(base::write_to_disk(file));
-    return written;
+    return synced;
 }
 
-std::vector<SaveJournal> read_journals(const Path& save) {
-    const std::vector<Header> headers = read_headers(save);
-    std::deque<SaveJournal> found;
-    // The latest has all that others had before it, but for the one that it follows.
-    for (const Header& header : headers)
-        if (found.empty() || header.number == found.front().follows)
-            if (auto layer = read_layer(save, header))
-                found.push_front({header.number, header.follows, std::move(layer), header.mark.folder_digest,
-                                  header.mark.stage == Stage::begun});
+base::Result<void> JournalFiles::end(u64 number) {
+    TRY(drop(number));
+    const auto file = open(number, false);
+    TRY(file);
+    return *file ? base::write_to_disk(file->get()) : base::Result<void>();
+}
 
-    std::vector<SaveJournal> sound;
-    FolderSums sums = found.empty() ? FolderSums() : read_sums(save);
-    for (SaveJournal& journal : found) {
-        const u64 before = digest_of(sums);
-        const u64 now = journal.has_begun ? digest_of(read_sums(save, *journal.layer)) : before;
-        if (now != journal.folder_digest) {
-            saves_log.warn("the last save was interrupted, but there is another one in {} now",
-                           base::path_to_text(save));
-            break;
-        }
-        add_layer(sums, *journal.layer);
-        sound.push_back(std::move(journal));
+base::Result<void> JournalFiles::drop(u64 number) {
+    return mark(number, Stage::done);
+}
+
+base::Result<void> JournalFiles::mark(u64 number, Stage stage) {
+    const auto file = open(number, false);
+    TRY(file);
+    if (*file && (!base::seek_file(file->get(), offsetof(Header, stage)) ||
+                  std::fwrite(&stage, sizeof stage, 1, file->get()) != 1))
+        return base::last_c_library_error();
+    return {};
+}
+
+/// All of them: the disk must know which ones count no more before the latest is one of those.
+base::Result<void> JournalFiles::write_to_disk() {
+    for (u64 number = 0; number < journal_count; ++number) {
+        const auto file = open(number, false);
+        if (file && *file) TRY(base::write_to_disk(file->get()));
     }
-    for (const Header& header : headers)
-        if (std::ranges::find(sound, header.number, &SaveJournal::number) == sound.end())
-            drop_journal(save, header.number);
-    return sound;
+    return base::write_to_disk(save.parent_path());
+}
+
+void JournalFiles::remove() {
+    const std::lock_guard guard(opening);
+    for (u64 number = 0; number < journal_count; ++number) {
+        files[number].reset();
+        std::ignore = base::remove_tree(path_of(save, number));
+    }
 }
 
 bool has_journals(const Path& save) {
-    return !read_headers(save).empty();
-}
-
-void remove_journal_files(const Path& save) {
-    for (u64 number = 0; number < 3; ++number) std::ignore = base::remove_tree(path_of(save, number));
+    for (u64 number = 0; number < journal_count; ++number) {
+        const auto file = base::open_file(path_of(save, number), "rb");
+        const auto header = file ? read_header(file->get()) : file.error();
+        if (header ? header->has_value() : !base::is_missing(header.error())) return true;
+    }
+    return false;
 }
 
 } // namespace core

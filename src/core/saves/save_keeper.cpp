@@ -4,12 +4,15 @@
 #include <ranges>
 #include <utility>
 
+#include "base/clock.h"
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/work_pool.h"
+#include "core/saves/interrupted_save.h"
 #include "core/saves/log.h"
+#include "core/saves/write_layer.h"
 
 namespace core {
 
@@ -22,11 +25,15 @@ constexpr u32 frames_until_settled = 120, longest_save = 1800;
 /// Saves that follow each other closely are written as one.
 constexpr auto gathering_time = 200ms;
 /// A scanner may have a file open for a moment, and a disk may be full for hours.
-constexpr auto pause_after_failure = 1s;
+constexpr auto first_pause = 1s, longest_pause = 60s;
 constexpr u32 failures_until_told = 3;
+/// At a start, when the title is about to read its save.
+constexpr auto patience = 1s;
 
-std::future<FolderSums> read_sums_elsewhere(const std::filesystem::path& folder) {
-    const auto task = std::make_shared<std::packaged_task<FolderSums()>>([=] { return read_sums(folder); });
+/// Null, too, where something cannot be read.
+std::future<WholeSave> read_elsewhere(const std::filesystem::path& folder) {
+    const auto task = std::make_shared<std::packaged_task<WholeSave()>>(
+        [=] { return read_whole_save(folder).value_or(nullptr); });
     base::WorkPool::shared().submit([=] { (*task)(); });
     return task->get_future();
 }
@@ -34,11 +41,21 @@ std::future<FolderSums> read_sums_elsewhere(const std::filesystem::path& folder)
 } // namespace
 
 SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), layers(folder) {
-    if (base::is_folder(folder) || has_journals(folder)) claim_save();
+    if (!base::is_folder(folder) && !has_journals(folder)) return;
+    const auto enough = std::chrono::steady_clock::now() + patience;
+    auto claimed = claim_save();
+    for (; !claimed && std::chrono::steady_clock::now() < enough; claimed = claim_save())
+        std::this_thread::sleep_for(10ms);
+    if (claimed) return;
+    saves_log.warn("the last save in {} has to wait, {}", base::path_to_text(folder), claimed.error());
+    trouble = fmt::format(
+        "The game's last save was interrupted and can't be put into its folder now, {}. Until then "
+        "the game can't save.",
+        claimed.error());
 }
 
 SaveKeeper::~SaveKeeper() {
-    if (first_sums.valid()) first_sums.wait();
+    if (first_whole.valid()) first_whole.wait();
 }
 
 std::optional<std::string> SaveKeeper::name_in_save(const Path& entry) const {
@@ -55,10 +72,12 @@ std::optional<std::string> SaveKeeper::name_in_save(const Path& entry) const {
 base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_save,
                                       const std::function<base::Result<void>()>& on_host) {
     const auto name = name_in_save(entry);
-    if (name) claim_save();
-    // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost.
-    const bool has_gone =
-        !base::is_folder(folder.parent_path()) || (base::is_link(folder) && !base::is_folder(folder));
+    if (name) TRY(claim_save());
+    // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost. The card
+    // can be on another one.
+    const Path home = folder.parent_path();
+    const bool has_gone = name ? !base::is_folder(home) || (base::is_link(folder) && !base::is_folder(folder))
+                               : base::kind_of_entry(home) == base::EntryKind::none;
     if (is_ours && has_gone) return base::fail("the folder of the saves has gone");
     if (is_ours && name) {
         quiet = 0;
@@ -71,31 +90,32 @@ base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_
     return {};
 }
 
-bool SaveKeeper::claim_save() {
-    if (is_ours) return true;
-    std::ignore = base::create_folders(folder.parent_path());
-    auto taken = lock_save(folder);
-    is_ours = !taken || taken->has_value();
-    if (!is_ours) return false;
-    if (taken) lock = std::move(*taken);
-
-    const std::vector<SaveJournal> left = read_journals(folder);
-    if (left.empty()) {
-        first_sums = read_sums_elsewhere(folder);
-        return true;
+base::Result<void> SaveKeeper::claim_save() {
+    if (is_ours) return {};
+    if (!lock) {
+        std::ignore = base::create_folders(folder.parent_path());
+        auto taken = lock_save(folder);
+        if (taken && !*taken) return {};
+        if (taken) lock = std::move(*taken);
+    }
+    auto left = settle_interrupted_save(folder, files);
+    TRY(left);
+    is_ours = true;
+    const std::lock_guard guard(mutex);
+    trouble = std::move(left->notice);
+    if (left->journals.empty()) {
+        files.remove();
+        first_whole = read_elsewhere(folder);
+        return {};
     }
     saves_log.info("the last save is still on its way into {}", base::path_to_text(folder));
-    sums = read_sums(folder);
-    for (const SaveJournal& journal : left) {
-        sums_before = sums;
-        add_layer(sums, *journal.layer);
-    }
-    last_number = left.back().number;
-    const std::lock_guard guard(mutex);
-    journals.assign(left.begin(), left.end());
+    whole = left->journals.front().before;
+    for (const SaveJournal& journal : left->journals) whole = changed_save(whole, *journal.layer);
+    last_number = left->journals.back().number;
+    journals.assign(left->journals.begin(), left->journals.end());
     show_committed();
     want_disk();
-    return true;
+    return {};
 }
 
 bool SaveKeeper::commit() {
@@ -122,32 +142,30 @@ bool SaveKeeper::settle() {
 
 /// In place of the last journal, as long as the folder has nothing of that.
 base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
-    if (first_sums.valid()) sums = first_sums.get();
+    if (first_whole.valid()) whole = first_whole.get();
     std::unique_lock guard(mutex);
     std::optional<SaveJournal> last;
     if (!journals.empty() && !journals.back().has_begun) {
         last = std::move(journals.back());
         journals.pop_back();
     }
-    const auto is_in_use = [&](u64 number) {
-        const auto shares = [&](const SaveJournal& other) { return share_file(number, other.number); };
-        return (last && shares(*last)) || std::ranges::any_of(journals, shares);
-    };
-    do ++last_number;
-    while (is_in_use(last_number));
+    std::deque<SaveJournal> taken = journals;
+    if (last) taken.push_back(*last);
+    last_number = free_number(last_number, taken);
     const u64 oldest = journals.empty() ? 0 : journals.back().number;
     guard.unlock();
 
-    if (!last) sums_before = sums;
     auto layer = std::make_shared<SaveLayer>(last ? *last->layer : SaveLayer());
     layer->add(begun);
     SaveJournal journal{.number = last_number,
                         .follows = oldest,
+                        .saved_at = base::local_time_ms(),
                         .layer = std::move(layer),
-                        .folder_digest = digest_of(sums_before)};
-    const auto written = write_journal(folder, journal);
-    if (written && last) drop_journal(folder, last->number);
-    if (written) add_layer(sums, begun);
+                        .before = last ? last->before : whole,
+                        .used = layers.used};
+    const auto written = files.write(journal);
+    if (written && last) std::ignore = files.drop(last->number);
+    if (written) whole = changed_save(whole, begun);
 
     guard.lock();
     if (written)
@@ -169,7 +187,7 @@ void SaveKeeper::show_committed() {
 void SaveKeeper::go_on_with(SaveLayer begun) {
     quiet = age = 0;
     // While somebody else has the save, nothing of it can be held back.
-    if (begun.changes.empty() || claim_save()) layers.go_on_with(std::move(begun));
+    if (begun.changes.empty() || (claim_save() && is_ours)) layers.go_on_with(std::move(begun));
 }
 
 u64 SaveKeeper::large_size() const {
@@ -203,7 +221,7 @@ std::optional<std::string> SaveKeeper::take_trouble() {
 }
 
 void SaveKeeper::want_disk() {
-    has_work = true;
+    has_work = has_news = true;
     wake.notify_one();
     if (writer.joinable()) return;
     auto started = base::start_thread("saves", [this](const std::stop_token& stop) { serve_disk(stop); });
@@ -212,25 +230,28 @@ void SaveKeeper::want_disk() {
 
 void SaveKeeper::serve_disk(const std::stop_token& stop) {
     std::unique_lock guard(mutex);
+    auto pause = first_pause;
     for (u32 failures = 0; wake.wait(guard, stop, [&] { return has_work; });) {
-        wake.wait_for(guard, stop, failures == 0 ? gathering_time : pause_after_failure,
-                      [] { return false; });
+        if (failures != 0) wake.wait_for(guard, stop, pause, [&] { return has_news; });
+        wake.wait_for(guard, stop, gathering_time, [] { return false; });
+        const bool is_new = std::exchange(has_news, false);
         const std::set<Path> elsewhere = std::exchange(unwritten_elsewhere, {});
         std::optional<SaveJournal> journal;
         if (!journals.empty()) {
-            journals.front().has_begun = true;
             journal = journals.front();
+            journals.front().has_begun = true;
         }
         guard.unlock();
         for (const Path& entry : elsewhere) {
             std::ignore = base::write_to_disk(entry);
             std::ignore = base::write_to_disk(entry.parent_path());
         }
-        const auto finished = journal ? finish_journal(folder, *journal, untouched) : base::Result<void>();
+        const auto finished = journal ? put_into_folder(*journal, is_new) : base::Result<void>();
 
         guard.lock();
         if (journal && finished) journals.pop_front();
         has_work = !journals.empty() || !unwritten_elsewhere.empty();
+        pause = finished ? first_pause : std::min(pause * (failures == 0 ? 1 : 2), longest_pause);
         failures = finished ? 0 : failures + 1;
         if (finished) continue;
         saves_log.warn("a save waits beside its folder, {}", finished.error());
@@ -242,7 +263,17 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
         // The next run goes on.
         if (stop.stop_requested()) return;
     }
-    if (is_ours) remove_journal_files(folder);
+    if (is_ours) files.remove();
+}
+
+/// Returns when the disk has the save in its folder, and can be called again after a failure.
+base::Result<void> SaveKeeper::put_into_folder(const SaveJournal& journal, bool has_news) {
+    // As long as it cannot go there, the disk only works for new saves.
+    if (has_news || journal.number != begun_number) TRY(files.begin(journal));
+    begun_number = journal.number;
+    TRY(write_layer(*journal.layer, folder));
+    begun_number = 0;
+    return files.end(journal.number);
 }
 
 } // namespace core

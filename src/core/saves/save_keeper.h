@@ -4,9 +4,10 @@
 // 2. It counts once the title commits it, or has changed nothing for two seconds of play. Then it goes into
 //    one file beside the save's folder (save_journal.h), without waiting for the disk.
 // 3. A thread takes it from there into the folder. After a failure, or when the program has ended on the way,
-//    that begins again from the start, if need be in the title's next run.
+//    that begins again from the start, if need be in the title's next run (interrupted_save.h).
 //
-// While another copy of the program has the save, everything goes into the folder at once.
+// What can never go into the folder, such as a file that nobody may write, the title hears of when it first
+// changes it. While another copy of the program has the save, everything goes into the folder at once.
 //
 // A console has one keeper, which its own thread calls.
 #pragma once
@@ -19,7 +20,6 @@
 #include <optional>
 #include <thread>
 
-#include "core/saves/folder_sums.h"
 #include "core/saves/layered_save.h"
 #include "core/saves/save_journal.h"
 #include "core/saves/save_lock.h"
@@ -59,7 +59,7 @@ public:
     /// What the player should know since the last call.
     std::optional<std::string> take_trouble();
     /// Whether somebody else had the save when the title first changed it, and still has it.
-    bool is_shared() const { return !is_ours && is_save_in_use(folder); }
+    bool is_shared() const { return !is_ours && !lock && is_save_in_use(folder); }
     /// Whether a save has begun that does not count yet.
     bool is_saving() const { return !layers.begun.changes.empty(); }
     /// Once the title will not run on: what it has left alone for so long counts, unless it commits its
@@ -68,13 +68,15 @@ public:
 
 private:
     std::optional<std::string> name_in_save(const Path& entry) const;
-    /// Gets the lock, and with it what the last run has left. False while somebody else has the save.
-    bool claim_save();
+    /// Gets the lock, and with it what the last run has left. Fails while that must wait, and the title
+    /// cannot save. While somebody else has the save, it is not ours either.
+    base::Result<void> claim_save();
     bool settle();
     base::Result<void> write_down(const SaveLayer& begun);
     void show_committed();
     void want_disk();
     void serve_disk(const std::stop_token& stop);
+    base::Result<void> put_into_folder(const SaveJournal& journal, bool has_news);
 
     const Path folder;
     /// Also without a lock, where nobody can have one: the disk may have been made read-only.
@@ -86,22 +88,24 @@ private:
     u32 quiet = 0, age = 0;
     bool ever_committed = false;
     u64 last_number = 0;
-    /// Of the folder once it has everything, and once it has all but the last journal. At first another
-    /// thread reads them.
-    FolderSums sums, sums_before;
-    std::future<FolderSums> first_sums;
+    /// As the title has committed it. At first another thread reads it.
+    WholeSave whole;
+    std::future<WholeSave> first_whole;
 
     // For both threads.
+    JournalFiles files{folder};
     std::mutex mutex;
     std::condition_variable_any wake;
     bool has_work = false;
+    /// Since the thread last looked.
+    bool has_news = false;
     /// The oldest first. Only the thread takes one away.
     std::deque<SaveJournal> journals;
     std::set<Path> unwritten_elsewhere;
     std::optional<std::string> trouble;
 
-    /// For the thread alone: of the files that the last journals left alone.
-    FolderSums untouched;
+    /// For the thread alone: the journal of which the disk knows that it has begun.
+    u64 begun_number = 0;
     /// Ends before the rest goes.
     std::jthread writer;
 };

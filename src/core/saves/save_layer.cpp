@@ -39,7 +39,7 @@ bool SaveLayer::hides(std::string_view name) const {
     return hidden;
 }
 
-void SaveLayer::add_names_in(std::string_view folder, std::set<std::string, NameOrder>& names) const {
+void SaveLayer::add_names_in(std::string_view folder, NameSet& names) const {
     const std::string start = std::string(folder) + '/';
     for (auto at = changes.lower_bound(start); at != changes.end(); ++at) {
         const std::string_view name = at->first;

@@ -28,6 +28,8 @@ struct NameOrder {
     bool operator()(std::string_view a, std::string_view b) const;
 };
 
+using NameSet = std::set<std::string, NameOrder>;
+
 namespace save_change {
 
 /// With all that was in it.
@@ -63,7 +65,7 @@ struct SaveLayer {
     /// Whether nothing below shows at `name` because of a folder above it.
     bool hides(std::string_view name) const;
     /// The names directly in a folder that have changed, or in which something has.
-    void add_names_in(std::string_view folder, std::set<std::string, NameOrder>& names) const;
+    void add_names_in(std::string_view folder, NameSet& names) const;
 
     /// In place of all that it knew of the entry and what is in it.
     SaveChange& put(std::string_view name, SaveChange change);

@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "base/system_error.h"
 #include "base/text.h"
+#include "core/saves/whole_save.h"
 
 namespace core {
 
@@ -14,30 +15,30 @@ using namespace save_change;
 using base::EntryKind;
 using Path = std::filesystem::path;
 
-/// Somebody else may have put a link there since, which could lead anywhere.
-base::Result<void> require_real_folders(const Path& save, std::string_view name) {
-    bool is_real = true;
-    for_folders_above(name, [&](std::string_view folder) {
-        if (!folder.empty()) is_real &= !base::is_link(Path(save) += base::text_to_path(folder));
-    });
-    if (!is_real) return base::fail("{} lies behind a link now", base::lossy_utf8(name));
-    return {};
+/// Windows keeps a read-only file from being removed, where other systems ask who may change its folder.
+base::Result<void> remove_tree(const Path& path) {
+    auto removed = base::remove_tree(path);
+    if (removed || !base::is_access_denied(removed.error())) return removed;
+    std::error_code kept;
+    std::filesystem::permissions(path, std::filesystem::perms::owner_write,
+                                 std::filesystem::perm_options::add, kept);
+    return base::remove_tree(path);
 }
 
 struct LayerWriter {
-    base::Result<void> operator()(Removed) const { return base::remove_tree(path); }
+    base::Result<void> operator()(Removed) const { return remove_tree(path); }
 
     /// What else the layer has in the folder comes after it, and finds its old contents in its place.
     base::Result<void> operator()(NewFolder) const {
         // The whole save may be a link.
         const bool is_there =
             name.empty() ? base::is_folder(path) : base::kind_of_entry(path) == EntryKind::folder;
-        if (!is_there) TRY(base::remove_tree(path));
+        if (!is_there) TRY(remove_tree(path));
         TRY(base::create_folders(path));
         const auto entries = base::list_folder(path);
         TRY(entries);
         for (const Path& entry : *entries)
-            if (!layer.find(name + '/' + base::path_to_text(entry.filename()))) TRY(base::remove_tree(entry));
+            if (!layer.find(name + '/' + base::path_to_text(entry.filename()))) TRY(remove_tree(entry));
         return {};
     }
 
@@ -45,8 +46,9 @@ struct LayerWriter {
         // Another name of the same file is somebody's backup.
         std::error_code unknown;
         const bool has_other_name = std::filesystem::hard_link_count(path, unknown) > 1 && !unknown;
-        if (base::kind_of_entry(path) != EntryKind::file || (file.kept == 0 && has_other_name)) {
-            TRY(base::remove_tree(path));
+        const bool is_replaced = file.kept == 0 && (has_other_name || !base::require_write_access(path));
+        if (base::kind_of_entry(path) != EntryKind::file || is_replaced) {
+            TRY(remove_tree(path));
             TRY(base::create_folders(path.parent_path()));
             TRY(base::write_file(path, ""));
         }
@@ -83,8 +85,10 @@ base::Result<void> write_layer(const SaveLayer& layer, const Path& save) {
     std::set<Path> folders;
     for (const auto& [name, change] : layer.changes) {
         const Path path = Path(save) += base::text_to_path(name);
-        TRY(require_real_folders(save, name));
-        TRY(std::visit(LayerWriter{layer, name, path}, change));
+        if (lies_behind_link(save, name))
+            return base::fail("{} lies behind a link now", base::path_to_text(path));
+        if (const auto written = std::visit(LayerWriter{layer, name, path}, change); !written)
+            return base::fail("{} cannot be changed: {}", base::path_to_text(path), written.error());
         folders.insert(path.parent_path());
         if (std::holds_alternative<NewFolder>(change)) folders.insert(path);
     }

@@ -28,7 +28,12 @@ base::Result<SaveLayer> begun_save_in(const std::vector<SavedCheatValues>& value
     if (found == values.end()) return SaveLayer();
     const std::u32string characters =
         base::to_code_points(std::string_view(found->name).substr(entry_start.size()));
-    return layer_of_bytes(std::vector<u8>(characters.begin(), characters.end()));
+    const std::vector<u8> bytes(characters.begin(), characters.end());
+    constexpr size_t max_memory = 256 << 20;
+    base::CompactReader reader(bytes, max_memory);
+    SaveLayer layer = read_layer(reader);
+    TRY(reader.finish());
+    return layer;
 }
 
 } // namespace core

@@ -95,7 +95,8 @@ base::Result<std::vector<u8>> capture_machine_state(System& system) {
 void restore_machine_state(System& system, MachineState state) {
     const FormerNetwork network = former_network(system);
     restore_memory_map(system.memory, std::move(state.memory_map));
-    if (system.fs.keeper) system.fs.keeper->go_on_with(begun_save_in(state.run_state.cheat_values).value_or({}));
+    if (system.fs.keeper)
+        system.fs.keeper->go_on_with(begun_save_in(state.run_state.cheat_values).value_or({}));
     restore_parts(system, state.parts);
     settle_loaded_network(system, network);
     update_host_sources(system);

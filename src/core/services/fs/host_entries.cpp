@@ -133,11 +133,7 @@ base::Result<void> rename(SaveKeeper* keeper, const Path& from, const Path& to) 
 
 base::Result<void> remove(SaveKeeper* keeper, const Path& entry) {
     return change(
-        keeper, entry,
-        [](auto& save, auto& name) {
-            save.remove(name);
-            return base::Result<void>();
-        },
+        keeper, entry, [](auto& save, auto& name) { return save.remove(name); },
         [&] { return base::remove_tree(entry); });
 }
 

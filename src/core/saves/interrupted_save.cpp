@@ -1,0 +1,216 @@
+#include "core/saves/interrupted_save.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/text.h"
+#include "core/saves/log.h"
+#include "core/saves/write_layer.h"
+
+namespace core {
+
+namespace {
+
+using namespace save_change;
+using Path = std::filesystem::path;
+
+/// "<save> found 2026-12-28 21.14.07", the time being that of the interrupted save: a start that is
+/// interrupted as well finds the same name.
+Path path_beside(const Path& save, std::string_view what, const SaveJournal& journal) {
+    using namespace std::chrono;
+    const sys_time<milliseconds> moment{milliseconds(journal.saved_at)};
+    const auto day = floor<days>(moment);
+    const year_month_day date(day);
+    const hh_mm_ss time(floor<seconds>(moment - day));
+    return Path(save) += fmt::format(" {} {:04}-{:02}-{:02} {:02}.{:02}.{:02}", what, int(date.year()),
+                                     unsigned(date.month()), unsigned(date.day()), time.hours().count(),
+                                     time.minutes().count(), time.seconds().count());
+}
+
+/// Whether a file can have been left while it changed: all bytes are from before or after that, or zeros from
+/// `kept` on, where it had only got its size.
+bool is_mixture(const File& found, const File& before, const File& after, u64 kept) {
+    if (found.size > std::max(before.size, after.size)) return false;
+    return std::ranges::all_of(found.pages, [&](const auto& entry) {
+        const auto& [index, page] = entry;
+        const auto byte_of = [&](const File& file, size_t at) -> u8 {
+            const auto other = file.pages.find(index);
+            return other == file.pages.end() || at >= other->second->size() ? 0 : (*other->second)[at];
+        };
+        for (size_t at = 0; at < page->size(); ++at) {
+            const u8 byte = (*page)[at];
+            const bool may_be_new = byte == 0 && index * File::page_size + at >= kept;
+            if (byte != byte_of(before, at) && byte != byte_of(after, at) && !may_be_new) return false;
+        }
+        return true;
+    });
+}
+
+/// Who has left something as it is.
+enum class Origin { before, interrupted_save, somebody_else };
+
+/// Of what the folder has at `name`, when the layer had begun to go there. Null entries are not there.
+Origin origin_of(const SaveLayer& layer, const std::string& name, const SaveChange* found,
+                 const SaveChange* before, const SaveChange* after) {
+    if (are_same(found, before)) return Origin::before;
+    // In place of something else there is nothing for a moment.
+    const bool changes = layer.find(name) || layer.hides(name);
+    if (are_same(found, after) || (changes && !found)) return Origin::interrupted_save;
+    if (!changes || !std::holds_alternative<File>(*found)) return Origin::somebody_else;
+
+    static const File nothing;
+    const auto file_of = [](const SaveChange* entry) -> const File& {
+        const File* const file = entry ? std::get_if<File>(entry) : nullptr;
+        return file ? *file : nothing;
+    };
+    const File* const changed = layer.find_file(name);
+    return is_mixture(file_of(found), file_of(before), file_of(after), changed ? changed->kept : 0)
+               ? Origin::interrupted_save
+               : Origin::somebody_else;
+}
+
+/// The folder as it is now, against what the program knew of it.
+struct Comparison {
+    /// Whether anything of the title's own comes from there.
+    bool has(Origin origin) const {
+        const SaveJournal& first = journals.front();
+        const WholeSave next = changed_save(first.before, *first.layer);
+        return std::ranges::any_of(own, [&](const std::string& name) {
+            const SaveChange *const now = found.find(name), *const old = before.find(name);
+            const Origin found_origin = first.has_begun
+                                            ? origin_of(*first.layer, name, now, old, next->find(name))
+                                        : are_same(now, old) ? Origin::before
+                                                             : Origin::somebody_else;
+            return found_origin == origin;
+        });
+    }
+    bool is_gone() const { return before.find("") && !found.find(""); }
+
+    /// What makes it the save that was interrupted.
+    SaveLayer repair() const {
+        SaveLayer layer;
+        for (const std::string& name : all) {
+            const SaveChange *const wanted = after.find(name), *const now = found.find(name);
+            if (are_same(wanted, now) || (!wanted && layer.hides(name))) continue;
+            layer.put(name, wanted ? *wanted : SaveChange(Removed()));
+        }
+        return layer;
+    }
+
+    const std::vector<SaveJournal>& journals;
+    const SaveLayer &before, &after;
+    /// The names of the title's own entries, and of all that the save had or will have.
+    NameSet own, all;
+    /// What the folder has of these.
+    SaveLayer found;
+};
+
+base::Result<Comparison> compare(const Path& save, const std::vector<SaveJournal>& journals,
+                                 const SaveLayer& after) {
+    const SaveLayer& before = *journals.front().before;
+    NameSet own = journals.back().used;
+    for (const SaveJournal& journal : journals)
+        for (const auto& [name, change] : journal.layer->changes) own.insert(name);
+    NameSet all = own;
+    for (const SaveLayer* const whole : {&before, &after})
+        for (const auto& [name, entry] : whole->changes) all.insert(name);
+
+    SaveLayer found;
+    for (const std::string& name : all) {
+        auto entry = read_save_entry(save, name);
+        TRY(entry);
+        if (*entry) found.changes.emplace(name, std::move(**entry));
+    }
+    return Comparison{journals, before, after, std::move(own), std::move(all), std::move(found)};
+}
+
+/// The whole folder, with what others have in it.
+base::Result<void> copy_save(const Path& save, const Path& copy) {
+    const Path unfinished = Path(copy) += ".new";
+    TRY(base::remove_tree(unfinished));
+    TRY(base::copy_dir_recursive(save, unfinished));
+    if (const auto format = base::read_file(Path(save) += format_name))
+        TRY(base::write_file(Path(copy) += format_name, *format));
+    return base::rename_file(unfinished, copy);
+}
+
+/// These lead to what `result` tells of, and whatever fails there fails before anything has changed.
+struct Settlement {
+    base::Result<void> keep_found(const Path& place) {
+        TRY(copy_save(save, place));
+        result.notice =
+            fmt::format("The last save was interrupted when Morvek ended, and is finished now. What was "
+                        "found in its place is kept in {}.",
+                        base::path_to_text(place));
+        return {};
+    }
+
+    base::Result<void> keep_interrupted(const SaveLayer& interrupted) {
+        const Path place = path_beside(save, "interrupted", result.journals.back());
+        TRY(write_layer(interrupted, place));
+        result.notice =
+            fmt::format("The last save was interrupted when Morvek ended, and the game goes on with "
+                        "another one, which has been put in its place since. The interrupted one is "
+                        "kept in {}.",
+                        base::path_to_text(place));
+        return replace_journals({});
+    }
+
+    /// The folder has parts of it, among what somebody else has put there.
+    base::Result<void> repair(const Comparison& now) {
+        const SaveJournal& last = result.journals.back();
+        const Path first_place = path_beside(save, "found", last);
+        Path place = first_place;
+        for (u32 number = 2; base::path_exists(place); ++number)
+            place = Path(first_place) += fmt::format(" ({})", number);
+        TRY(keep_found(place));
+        SaveJournal whole{.number = free_number(last.number, result.journals),
+                          .saved_at = last.saved_at,
+                          .layer = std::make_shared<const SaveLayer>(now.repair()),
+                          .before = std::make_shared<const SaveLayer>(now.found),
+                          .used = now.own};
+        TRY(files.write(whole));
+        return replace_journals({std::move(whole)});
+    }
+
+    /// The oldest goes first: whatever is left then still leads to the same save.
+    base::Result<void> replace_journals(std::vector<SaveJournal> journals) {
+        for (const SaveJournal& journal : result.journals) TRY(files.drop(journal.number));
+        result.journals = std::move(journals);
+        return {};
+    }
+
+    const Path& save;
+    JournalFiles& files;
+    InterruptedSave result;
+};
+
+} // namespace
+
+base::Result<InterruptedSave> settle_interrupted_save(const Path& save, JournalFiles& files) {
+    auto left = files.read();
+    TRY(left);
+    if (left->empty()) return InterruptedSave{};
+    if (base::is_link(save) && !base::is_folder(save)) return base::fail("its disk is away");
+
+    Settlement settlement{save, files, {.journals = std::move(*left)}};
+    const std::vector<SaveJournal>& journals = settlement.result.journals;
+    WholeSave interrupted = journals.front().before;
+    for (const SaveJournal& journal : journals) interrupted = changed_save(interrupted, *journal.layer);
+    if (!interrupted) {
+        // It is too large to be compared.
+        const Path place = path_beside(save, "found", journals.back());
+        if (base::is_folder(save) && !base::path_exists(place)) TRY(settlement.keep_found(place));
+        return std::move(settlement.result);
+    }
+
+    const auto now = compare(save, journals, *interrupted);
+    TRY(now);
+    if (now->is_gone() || (now->has(Origin::somebody_else) && !now->has(Origin::interrupted_save)))
+        TRY(settlement.keep_interrupted(*interrupted));
+    else if (now->has(Origin::somebody_else))
+        TRY(settlement.repair(*now));
+    return std::move(settlement.result);
+}
+
+} // namespace core
