@@ -18,6 +18,10 @@ void set_input(System& system, const PadInput& input) {
     system.hid.input = input;
 }
 
+const PadInput& input_of(const System& system) {
+    return system.hid.input;
+}
+
 void set_3d_slider(System& system, f32 position) {
     system.config.depth_3d = position;
     write_3d_slider(system);

@@ -30,6 +30,7 @@ using OwnedSystem = std::unique_ptr<System, SystemDeleter>;
 
 /// What the title finds pressed and touched from the next frame on.
 void set_input(System& system, const PadInput& input);
+const PadInput& input_of(const System& system);
 
 /// Moves the 3D slider, which goes from 0 to 1.
 void set_3d_slider(System& system, f32 position);

@@ -7,10 +7,12 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
+#include "core/saves/layer_bytes.h"
 #include "core/saves/save_keeper.h"
 #include "core/saves/write_layer.h"
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
+#include "core/state/begun_save.h"
 #include "support/eventually.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
@@ -440,6 +442,51 @@ TEST_CASE_FIXTURE(Saves, "what a loaded state leaves unfinished is gone, and wha
     wait_for_disk();
     REQUIRE((write("b", "next") && keeper.commit()));
     CHECK(after_the_end() == now());
+}
+
+TEST_CASE_FIXTURE(Saves, "what a state had begun lies over later saves once the title goes on with it") {
+    REQUIRE((write("changed", "1") && write("anew", "1") && write("gone", "1") && keeper.commit()));
+    REQUIRE(
+        (write("changed", "2") && write("half", "half", 2) && host_archive_create_file(folder, "made", 9)));
+    REQUIRE((host_archive_delete_file(folder, "gone") && host_archive_delete_file(folder, "anew")));
+    REQUIRE(write("anew", "new"));
+    std::vector<SavedCheatValues> values;
+    save_begun_save(keeper.save().begun, values);
+    const SaveLayer begun = *begun_save_in(values);
+    keeper.go_on_with({});
+    for (const char* name : {"changed", "anew", "gone", "half", "made"})
+        REQUIRE(write(name, "as saved later"));
+    REQUIRE(keeper.commit());
+    const Contents later = now();
+
+    keeper.go_on_with(begun);
+    CHECK(now().at("made") == "as saved later");
+    CHECK(now().at("changed") == "2s saved later");
+    CHECK(now().at("half") == "ashalfed later");
+    CHECK(now().at("anew") == "new");
+    CHECK_FALSE(now().contains("gone"));
+    SUBCASE("which it does not by standing still, or by ending") {
+        keeper.settle_if_quiet(0);
+        let_frames_pass(1799);
+        keeper.end();
+        CHECK(after_the_end() == later);
+        CHECK(now() != later);
+        let_frames_pass(1);
+        CHECK(now() == later);
+    }
+    SUBCASE("and whole pages of a state that tells nothing finer") {
+        const auto [plan, pages] = bytes_of_layer(begun);
+        std::string entry = "save " + std::string(base::text_of(plan));
+        for (const auto page : pages) entry += base::text_of(page);
+        keeper.go_on_with(*begun_save_in({{.name = entry}}));
+        CHECK(now().at("half") == std::string("\0\0halfed later", 14));
+    }
+    SUBCASE("as with its next change") {
+        REQUIRE(write("next", ""));
+        let_frames_pass(120);
+        CHECK(after_the_end() == now());
+        CHECK(now() != later);
+    }
 }
 
 TEST_CASE_FIXTURE(Saves,

@@ -57,7 +57,7 @@ void end_process(System& system) {
     system.kernel.current.reset();
     system.kernel.reschedule_requested = true;
     system.exited = true;
-    if (system.fs.keeper) system.fs.keeper->commit();
+    if (system.fs.keeper) system.fs.keeper->end();
 }
 
 CallResult svc::exit_process(const SystemCall& call) {

@@ -177,20 +177,6 @@ base::Result<void> LayeredSave::make_room(const std::string& name, u64 offset, u
     return room;
 }
 
-void LayeredSave::go_on_with(SaveLayer former) {
-    begun = std::move(former);
-    for (auto& [name, change] : begun.changes) {
-        File* const file = std::get_if<File>(&change);
-        if (!file || file->kept == 0) continue;
-        // By now it may have another size below.
-        const u64 below = size_at(name, 1);
-        file->kept = std::min(file->kept, below);
-        const bool has_same_end = file->kept == file->size && file->kept == below;
-        if (!has_same_end && file->kept % page_size != 0)
-            std::ignore = hold_page(name, *file, file->kept / page_size);
-    }
-}
-
 /// Whether the disk takes something else at `name`, be it nothing.
 base::Result<void> LayeredSave::require_place(const std::string& name) const {
     const size_t last = name.rfind('/');
@@ -239,6 +225,7 @@ base::Result<void> LayeredSave::set_size(const std::string& name, u64 size) {
     TRY(changed);
     File& file = **changed;
     if (size == file.size) return {};
+    if (size < file.size) begun.note_written(name, size, to_the_end);
     const u64 cut = std::min(size, file.size), index = cut / page_size;
     if (cut % page_size != 0) TRY(hold_page(name, file, index));
     file.size = size;
@@ -260,6 +247,7 @@ base::Result<void> LayeredSave::write(std::string_view asked, u64 offset, std::s
     const auto changed = changed_file(name);
     TRY(changed);
     File& file = **changed;
+    if (!bytes.empty()) begun.note_written(name, offset, end);
     while (!bytes.empty()) {
         const u64 index = offset / page_size, start = offset % page_size;
         const auto piece = bytes.first(std::min<u64>(page_size - start, bytes.size()));
@@ -291,6 +279,7 @@ base::Result<void> LayeredSave::make_file(std::string_view asked, u64 size) {
     TRY(require_place(name));
     TRY(require_access(name));
     TRY(make_room(name, 0, 0, size));
+    if (kind_at(name) == EntryKind::file) begun.note_written(name, 0, to_the_end);
     begun.put(name, File{.size = size});
     return {};
 }
@@ -303,6 +292,7 @@ base::Result<void> LayeredSave::make_folder(std::string_view asked) {
     for_folders_above(name, [&](std::string_view folder_above) {
         if (kind_of(folder_above) == EntryKind::none) begun.put(folder_above, NewFolder{});
     });
+    erase_below(begun.written, name);
     begun.put(name, NewFolder{});
     return {};
 }
@@ -311,6 +301,8 @@ base::Result<void> LayeredSave::remove(std::string_view asked) {
     const std::string name = follow_folders(asked);
     TRY(require_place(name));
     erase_tree(begun.missing, name);
+    erase_below(begun.written, name);
+    begun.note_written(name, 0, to_the_end);
     begun.put(name, Removed{});
     return {};
 }
@@ -335,6 +327,7 @@ base::Result<void> LayeredSave::copy(const std::string& from, const std::string&
         File file{.size = size_at(name)};
         TRY(make_room(to, 0, file.size, {}));
         TRY(hold_all_pages(name, file));
+        begun.note_written(to, 0, to_the_end);
         begun.put(to, std::move(file));
         return {};
     }
@@ -346,6 +339,60 @@ base::Result<void> LayeredSave::copy(const std::string& from, const std::string&
         // A tree of links may have no end.
         if (entry.kind == EntryKind::link) return refusal(std::errc::invalid_argument);
         TRY(copy(name + '/' + entry.name, to + '/' + entry.name));
+    }
+    return {};
+}
+
+void LayeredSave::go_on_with(const SaveLayer& former) {
+    begun = {};
+    static const ByteRanges nothing;
+    for (const auto& [name, change] : former.changes) {
+        const auto written = former.written.find(name);
+        std::ignore = redo(name, change, written == former.written.end() ? nothing : written->second);
+    }
+    begun.missing.insert(former.missing.begin(), former.missing.end());
+}
+
+base::Result<void> LayeredSave::redo(const std::string& name, const SaveChange& change,
+                                     const ByteRanges& written) {
+    bool is_in_folders = true;
+    for_folders_above(name, [&](std::string_view folder_above) {
+        const EntryKind above = kind_of(folder_above);
+        is_in_folders &= above == EntryKind::folder || above == EntryKind::none;
+    });
+    const EntryKind now = kind_of(name), then = kind_of_change(change);
+    if (!is_in_folders || now == EntryKind::link) return refusal(std::errc::not_a_directory);
+
+    const bool had_gone = written == ByteRanges{{0, to_the_end}};
+    if (then != EntryKind::file) {
+        if (had_gone && now != EntryKind::none) TRY(remove(name));
+        const bool is_missing = had_gone || now == EntryKind::none;
+        return then == EntryKind::folder && is_missing ? make_folder(name) : base::Result<void>();
+    }
+    if (now != EntryKind::none) return redo_file(name, std::get<File>(change), written);
+
+    if (const size_t end = name.rfind('/');
+        end != name.npos && kind_of(name.substr(0, end)) == EntryKind::none)
+        TRY(make_folder(name.substr(0, end)));
+    TRY(make_file(name, 0));
+    return redo_file(name, std::get<File>(change), {{0, to_the_end}});
+}
+
+base::Result<void> LayeredSave::redo_file(const std::string& name, const File& former,
+                                          const ByteRanges& written) {
+    for (const auto& [start, end] : written) {
+        if (end == to_the_end) {
+            TRY(resize(name, start));
+            TRY(resize(name, former.size));
+        }
+        for (auto at = former.pages.lower_bound(start / page_size); at != former.pages.end(); ++at) {
+            const u64 page_start = at->first * page_size;
+            if (page_start >= end) break;
+            const u64 first = std::max(start, page_start) - page_start;
+            const u64 last = std::min<u64>(end - page_start, at->second->size());
+            if (first < last)
+                TRY(write(name, page_start + first, std::span(*at->second).subspan(first, last - first)));
+        }
     }
     return {};
 }

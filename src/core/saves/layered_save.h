@@ -44,8 +44,10 @@ public:
     base::Result<void> rename(std::string_view from, std::string_view to);
     base::Result<void> remove(std::string_view name);
 
-    /// In place of what has begun, which a saved state has from another time.
-    void go_on_with(SaveLayer former);
+    /// In place of what has begun: what the title had begun at another time, done again to the save as it is
+    /// now. Files lose nothing that it had not written over by then, and folders nothing that it had not
+    /// removed. What cannot be done is left.
+    void go_on_with(const SaveLayer& former);
 
     SaveLayer begun;
     /// The latest first.
@@ -76,6 +78,8 @@ private:
     base::Result<void> hold_all_pages(const std::string& name, File& file) const;
     base::Result<void> set_size(const std::string& name, u64 size);
     base::Result<void> copy(const std::string& from, const std::string& to);
+    base::Result<void> redo(const std::string& name, const SaveChange& change, const ByteRanges& written);
+    base::Result<void> redo_file(const std::string& name, const File& former, const ByteRanges& written);
 
     const Path folder;
 };

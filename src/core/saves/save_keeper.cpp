@@ -184,10 +184,15 @@ void SaveKeeper::show_committed() {
         layers.committed.push_back(journal.layer);
 }
 
-void SaveKeeper::go_on_with(SaveLayer begun) {
-    quiet = age = 0;
+void SaveKeeper::go_on_with(const SaveLayer& begun) {
+    quiet.reset();
+    age = idle_age = 0;
     // While somebody else has the save, nothing of it can be held back.
-    if (begun.changes.empty() || (claim_save() && is_ours)) layers.go_on_with(std::move(begun));
+    if (begun.changes.empty() || (claim_save() && is_ours)) layers.go_on_with(begun);
+}
+
+void SaveKeeper::end() {
+    if (is_saving()) settle();
 }
 
 u64 SaveKeeper::large_size() const {
@@ -206,8 +211,12 @@ void SaveKeeper::end_of_frame() {
         const std::lock_guard guard(mutex);
         show_committed();
     }
-    if (!is_saving() && layers.begun.missing.empty()) return;
-    const bool is_quiet = ++quiet >= frames_until_settled;
+    if (layers.begun.changes.empty() && layers.begun.missing.empty()) return;
+    if (!quiet) {
+        if (++idle_age >= longest_save) layers.begun = {};
+        return;
+    }
+    const bool is_quiet = ++*quiet >= frames_until_settled;
     if (is_quiet || (++age >= longest_save && !ever_committed)) settle();
 }
 

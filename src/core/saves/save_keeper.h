@@ -2,7 +2,8 @@
 //
 // 1. What the title changes is held in memory (layered_save.h). The disk has nothing of it.
 // 2. It counts once the title commits it, or has changed nothing for two seconds of play. Then it goes into
-//    one file beside the save's folder (save_journal.h), without waiting for the disk.
+//    one file beside the save's folder (save_journal.h), without waiting for the disk. What a saved state had
+//    begun counts only once the title goes on with it.
 // 3. A thread takes it from there into the folder. After a failure, or when the program has ended on the way,
 //    that begins again from the start, if need be in the title's next run (interrupted_save.h).
 //
@@ -50,7 +51,9 @@ public:
     /// False when there was no room on the disk: then the old save is there again.
     bool commit();
     /// The title goes on from a state in which it had begun this save. The one that it has begun now is lost.
-    void go_on_with(SaveLayer begun);
+    void go_on_with(const SaveLayer& begun);
+    /// The title has ended by itself, so what it has begun counts.
+    void end();
 
     /// Of the large files that the save which has begun has changed.
     u64 large_size() const;
@@ -60,10 +63,10 @@ public:
     std::optional<std::string> take_trouble();
     /// Whether somebody else had the save when the title first changed it, and still has it.
     bool is_shared() const { return !is_ours && !lock && is_save_in_use(folder); }
-    /// Whether a save has begun that does not count yet.
-    bool is_saving() const { return !layers.begun.changes.empty(); }
-    /// Once the title will not run on: what it has left alone for so long counts, unless it commits its
-    /// saves.
+    /// Whether the title has begun a save that does not count yet.
+    bool is_saving() const { return quiet && !layers.begun.changes.empty(); }
+    /// While the title stands still, or will not run on: what it has left alone for so long counts, unless it
+    /// commits its saves.
     void settle_if_quiet(u32 frames);
 
 private:
@@ -85,7 +88,10 @@ private:
 
     // For the console's thread alone.
     LayeredSave layers;
-    u32 quiet = 0, age = 0;
+    /// Frames since the title last changed its save. Nothing until it goes on with what a state had begun.
+    std::optional<u32> quiet;
+    /// Frames since the save began, and since a state brought one with which the title has not gone on.
+    u32 age = 0, idle_age = 0;
     bool ever_committed = false;
     u64 last_number = 0;
     /// As the title has committed it. At first another thread reads it.

@@ -65,6 +65,19 @@ void SaveLayer::add(const SaveLayer& later) {
     }
 }
 
+void SaveLayer::note_written(std::string_view name, u64 start, u64 end) {
+    ByteRanges& ranges = written[std::string(name)];
+    // Those that it touches become a part of it.
+    auto next = ranges.upper_bound(end);
+    while (next != ranges.begin() && std::prev(next)->second >= start) {
+        --next;
+        start = std::min(start, next->first);
+        end = std::max(end, next->second);
+        next = ranges.erase(next);
+    }
+    ranges.emplace(start, end);
+}
+
 u64 SaveLayer::held() const {
     u64 size = 0;
     for (const auto& [name, change] : changes)

@@ -58,6 +58,10 @@ struct File {
 
 using SaveChange = std::variant<save_change::Removed, save_change::NewFolder, save_change::File>;
 
+/// Where each ends, by its start. No two touch.
+using ByteRanges = std::map<u64, u64>;
+inline constexpr u64 to_the_end = UINT64_MAX;
+
 struct SaveLayer {
     /// Null when what is below counts, unless this layer `hides` it.
     const SaveChange* find(std::string_view name) const;
@@ -72,6 +76,8 @@ struct SaveLayer {
     /// Lays `later` over this one.
     void add(const SaveLayer& later);
 
+    void note_written(std::string_view name, u64 start, u64 end);
+
     /// How many bytes it holds.
     u64 held() const;
     /// How much longer files are than what they keep.
@@ -80,12 +86,21 @@ struct SaveLayer {
     std::map<std::string, SaveChange, NameOrder> changes;
     /// What has found no room on the disk, and from where on, unless the title has written there again.
     std::map<std::string, u64, NameOrder> missing;
+    /// What of a file the title has written itself, as pages also hold what was there before. `to_the_end`
+    /// when it has made the file end anew. An entry that it has removed is all of it written, also if there
+    /// is a new one.
+    std::map<std::string, ByteRanges, NameOrder> written;
 };
+
+void erase_below(auto& by_name, std::string_view folder) {
+    // '0' follows '/'.
+    by_name.erase(by_name.lower_bound(std::string(folder) + '/'),
+                  by_name.lower_bound(std::string(folder) + '0'));
+}
 
 /// Leaves neither the entry nor what is in it.
 void erase_tree(auto& by_name, std::string_view name) {
-    // '0' follows '/'.
-    by_name.erase(by_name.lower_bound(std::string(name) + '/'), by_name.lower_bound(std::string(name) + '0'));
+    erase_below(by_name, name);
     by_name.erase(std::string(name));
 }
 

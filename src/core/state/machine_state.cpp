@@ -56,7 +56,7 @@ void rebind_recompiled_code(CodeRegistry& registry, const CroRegistry& modules, 
 
 void restore_cheat_values(std::vector<Cheat>& cheats, std::vector<SavedCheatValues>& values) {
     std::map<std::string, SavedBytes> by_name;
-    for (SavedCheatValues& saved : values) by_name[saved.name] = std::move(saved.saved_bytes);
+    for (SavedCheatValues& saved : values) by_name[std::move(saved.name)] = std::move(saved.saved_bytes);
     for (Cheat& cheat : cheats) {
         if (cheat.is_enhancement) cheat.saved_bytes = std::exchange(by_name[cheat.name], {});
     }
@@ -95,8 +95,7 @@ base::Result<std::vector<u8>> capture_machine_state(System& system) {
 void restore_machine_state(System& system, MachineState state) {
     const FormerNetwork network = former_network(system);
     restore_memory_map(system.memory, std::move(state.memory_map));
-    if (system.fs.keeper)
-        system.fs.keeper->go_on_with(begun_save_in(state.run_state.cheat_values).value_or({}));
+    if (system.fs.keeper) system.fs.keeper->go_on_with(state.begun_save.value_or(SaveLayer()));
     restore_parts(system, state.parts);
     settle_loaded_network(system, network);
     update_host_sources(system);

@@ -6,6 +6,7 @@
 #include "core/console_parts.h"
 #include "core/diagnostics.h"
 #include "core/run_loop.h"
+#include "core/saves/save_layer.h"
 #include "core/state/memory_map.h"
 #include "core/state/open_files.h"
 #include "gpu/snapshot.h"
@@ -40,6 +41,8 @@ template <class Parts> struct BasicMachineState {
     gpu::GpuSnapshot gpu;
     SavedMemoryMap memory_map;
     RunState run_state;
+    /// Found in the run state by the check.
+    std::optional<SaveLayer> begun_save;
 };
 using MachineState = BasicMachineState<ConsoleParts>;
 using MachineStateView = BasicMachineState<const ConsoleParts&>;
