@@ -1,11 +1,18 @@
 #include "base/compact.h"
 
 #include "base/text.h"
+#include "base/zeroed_memory.h"
 
 namespace base {
 
 void CompactWriter::bytes(std::span<const u8> value) {
+    constexpr size_t large = 1 << 20;
     varint(value.size());
+    if (value.size() >= large) {
+        // The little that follows would move it all once more.
+        buffer.reserve(buffer.size() + value.size() + large);
+        prefer_large_pages({buffer.data(), buffer.capacity()});
+    }
     raw(value);
 }
 

@@ -45,6 +45,17 @@ std::optional<char32_t> take_character(std::string_view& text) {
     return character;
 }
 
+/// Whether it is UTF-8 without a character of more than two bytes, found out without a branch.
+bool has_short_characters(std::string_view text) {
+    bool wrong = false, follows = false;
+    for (const char character : text) {
+        const auto byte = static_cast<u8>(character);
+        wrong |= is_continuation(character) != follows || byte >= 0xE0 || (byte & 0xFE) == 0xC0;
+        follows = byte >= 0xC0;
+    }
+    return !wrong && !follows;
+}
+
 void append_character(std::string& text, char32_t character) {
     if (character > last_code_point || (character >= first_high_surrogate && character <= last_surrogate))
         character = replacement_character;
@@ -118,6 +129,7 @@ template <class Iterator> bool cased_letter_leads(Iterator first, Iterator last)
 } // namespace
 
 bool is_utf8(std::string_view text) {
+    if (has_short_characters(text)) return true;
     while (!text.empty())
         if (!take_character(text)) return false;
     return true;
