@@ -6,7 +6,7 @@ import subprocess
 import time
 
 from morvek_case import BUILD, TITLES
-from window_case import WindowCase
+from window_case import PATIENCE, WindowCase
 
 
 class Saves(WindowCase):
@@ -42,3 +42,13 @@ class Saves(WindowCase):
             self.quit()
             last = int(re.findall(r"begins (\d+)", self.log())[-1])
             self.assertEqual(self.find_page(), last)
+
+    def test_a_display_that_goes_takes_no_save_along(self):
+        self.start_display()
+        self.start(str(TITLES / "diary" / "rests.cxi"), "--mute")
+        self.expect("ends 1")
+        # The title rests for three seconds, and would have saved by itself after two.
+        time.sleep(1)
+        self.server.kill()
+        self.assertEqual(self.program.wait(PATIENCE), 1)
+        self.assertEqual(self.find_page(), 1)

@@ -36,7 +36,7 @@ class WindowCase(MorvekCase):
         self.addCleanup(server.terminate)
         number = server.stdout.readline().strip()
         self.assertTrue(number, "Xvfb did not start")
-        self.display = {"DISPLAY": f":{number}"}
+        self.server, self.display = server, {"DISPLAY": f":{number}"}
 
     def start(self, *arguments, **variables):
         environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),

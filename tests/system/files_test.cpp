@@ -83,6 +83,7 @@ TEST_CASE_FIXTURE(Playing,
         const auto save = save_of(system());
         play_until(system(), "begins 1", true);
         save_state_slot(app);
+        CHECK_FALSE(is_saving(system()));
         play_until(system(), "begins 2", true);
         load_state_slot(app);
         CHECK(printed_text(system()).find("begins 2") == std::string::npos);
@@ -94,6 +95,20 @@ TEST_CASE_FIXTURE(Playing,
         stop_game(app);
         CHECK(page_in(save) == 3);
     }
+}
+
+TEST_CASE_FIXTURE(Playing, "a save that a game has left alone counts while the game is paused") {
+    app.data_dir = folder.path;
+    boot("diary/rests");
+    play_until(system(), "ends 1", true);
+    const auto counts_in_pause = [&] {
+        app.pacing.paused = true;
+        Playing::run_frames(2);
+        return !is_saving(system());
+    };
+    CHECK_FALSE(counts_in_pause());
+    ::run_frames(system(), 30);
+    CHECK(counts_in_pause());
 }
 
 TEST_CASE("a state from the middle of a save makes that whole again, and one that is loaded there leaves the "

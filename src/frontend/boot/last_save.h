@@ -1,4 +1,4 @@
-// Whoever saves and quits, or loads a state, does not lose that save.
+// Whoever saves and quits, or saves or loads a state, does not lose that save.
 #pragma once
 
 namespace frontend {
@@ -8,5 +8,13 @@ struct App;
 /// Before the running title is stopped, or goes on from a saved state: without a sound or a picture it runs
 /// on, as fast as it can, until it has finished the save that it has begun. That takes a second at most.
 void finish_save(App& app);
+
+/// Before its state is saved: likewise, but the player is in the middle of the game, so it ends after half a
+/// second of play, finished or not. False when the title has ended by itself.
+bool finish_short_save(App& app);
+
+/// While the title stands still, in each frame: of one that never commits, a save counts that it had left
+/// alone before.
+void settle_quiet_save(App& app);
 
 } // namespace frontend

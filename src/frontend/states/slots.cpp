@@ -76,7 +76,7 @@ std::optional<std::chrono::seconds> state_slot_age(const App& app) {
 void save_state_slot(App& app) {
     const u8 slot = app.ui.state_slot;
     auto path = state_slot_path(app, slot);
-    if (!path) return;
+    if (!path || !finish_short_save(app)) return;
 
     const Instant start = app.clock.now();
     if (is_a_namesakes(*app.game->system, *path)) path = file_of_its_own(*app.game->system, *path);
