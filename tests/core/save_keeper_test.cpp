@@ -273,6 +273,8 @@ TEST_CASE_FIXTURE(Interrupted,
     const std::pair<const char*, std::function<void()>> players[] = {
         {"fewer files", [&] { files::remove(place / "c"); }},
         {"another file that was being written", [&] { put_file(place / "a", "own"); }},
+        {"nothing where one was being written", [&] { files::remove(place / "a"); }},
+        {"only its start", [&] { files::resize_file(place / "a", 10); }},
         {"another file", [&] { put_file(place / "c", "own"); }},
         {"a whole backup", [&] { copy_tree(disk / "backup", place); }},
         {"none", [&] { files::remove_all(place); }},

@@ -30,7 +30,7 @@ Path path_beside(const Path& save, std::string_view what, const SaveJournal& jou
 /// Whether a file can have been left while it changed: all bytes are from before or after that, or zeros from
 /// `kept` on, where it had only got its size.
 bool is_mixture(const File& found, const File& before, const File& after, u64 kept) {
-    if (found.size > std::max(before.size, after.size)) return false;
+    if (found.size < kept || found.size > std::max(before.size, after.size)) return false;
     return std::ranges::all_of(found.pages, [&](const auto& entry) {
         const auto& [index, page] = entry;
         const auto byte_of = [&](const File& file, size_t at) -> u8 {
@@ -53,18 +53,19 @@ enum class Origin { before, interrupted_save, somebody_else };
 Origin origin_of(const SaveLayer& layer, const std::string& name, const SaveChange* found,
                  const SaveChange* before, const SaveChange* after) {
     if (are_same(found, before)) return Origin::before;
+    const File* const changed = layer.find_file(name);
+    const u64 kept = changed ? changed->kept : 0;
     // In place of something else there is nothing for a moment.
     const bool changes = layer.find(name) || layer.hides(name);
-    if (are_same(found, after) || (changes && !found)) return Origin::interrupted_save;
-    if (!changes || !std::holds_alternative<File>(*found)) return Origin::somebody_else;
+    if (are_same(found, after) || (changes && !found && kept == 0)) return Origin::interrupted_save;
+    if (!changes || !found || !std::holds_alternative<File>(*found)) return Origin::somebody_else;
 
     static const File nothing;
     const auto file_of = [](const SaveChange* entry) -> const File& {
         const File* const file = entry ? std::get_if<File>(entry) : nullptr;
         return file ? *file : nothing;
     };
-    const File* const changed = layer.find_file(name);
-    return is_mixture(file_of(found), file_of(before), file_of(after), changed ? changed->kept : 0)
+    return is_mixture(file_of(found), file_of(before), file_of(after), kept)
                ? Origin::interrupted_save
                : Origin::somebody_else;
 }
