@@ -3,6 +3,7 @@
 
 #include "frontend/gui/context.h"
 #include "frontend/gui/layout.h"
+#include "frontend/gui/strokes.h"
 #include "frontend/gui/text.h"
 
 namespace frontend::gui {
@@ -29,8 +30,7 @@ std::string_view on_or_off(bool on) {
 /// Three points around `middle`, joined.
 void paint_stroke(ImVec2 middle, std::array<ImVec2, 3> points, Color color, f32 width) {
     for (ImVec2& point : points) point += middle;
-    ImGui::GetWindowDrawList()->AddPolyline(points.data(), points.size(), in_force(color), ImDrawFlags_None,
-                                            width);
+    stroke_line(*ImGui::GetWindowDrawList(), points, in_force(color), width);
 }
 
 void paint_tick(ImVec2 middle, Color color) {
@@ -71,7 +71,7 @@ void paint_mark(const Control& control, bool marked, f32 rounding) {
     const auto [min, max] = control.box;
     layer.AddRectFilled(min, max, marked ? fill_of(control, color::accent_control) : in_force(color::well),
                         rounding);
-    if (!marked) layer.AddRect(min, max, fill_of(control, color::track), rounding, ImDrawFlags_None, 1.25f);
+    if (!marked) stroke_rect(layer, min, max, fill_of(control, color::track), rounding, 1.25f);
 }
 
 bool list_entry(std::string_view name, bool chosen) {

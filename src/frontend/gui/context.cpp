@@ -1,5 +1,7 @@
 #include "frontend/gui/context.h"
 
+#include "frontend/gui/strokes.h"
+
 namespace frontend::gui {
 
 namespace {
@@ -40,8 +42,8 @@ void paint_shadow() {
         ImRect box = window.Rect();
         box.Expand(distance);
         window.DrawList->PathRect(box.Min, box.Max, window.WindowRounding + distance);
-        window.DrawList->PathStroke(rgba(0, 0, 0, darkest * nearness * nearness * nearness),
-                                    ImDrawFlags_Closed, ring_width);
+        stroke_path(*window.DrawList, rgba(0, 0, 0, darkest * nearness * nearness * nearness), ring_width,
+                    ImDrawFlags_Closed);
     }
     window.DrawList->PopClipRect();
 }

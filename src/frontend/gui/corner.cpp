@@ -1,6 +1,7 @@
 #include "frontend/gui/corner.h"
 
 #include "frontend/gui/context.h"
+#include "frontend/gui/strokes.h"
 #include "frontend/gui/text.h"
 
 namespace frontend::gui {
@@ -9,7 +10,7 @@ namespace {
 
 void paint_frame(ImDrawList& layer, ImRect box, const FrameLook& look) {
     layer.AddRectFilled(box.Min, box.Max, look.fill, look.rounding);
-    layer.AddRect(box.Min, box.Max, look.stroke, look.rounding, ImDrawFlags_None, look.stroke_width);
+    stroke_rect(layer, box.Min, box.Max, look.stroke, look.rounding, look.stroke_width);
 }
 
 } // namespace

@@ -36,6 +36,11 @@ void connect(ImGuiPlatformIO& platform_io) {
     };
 }
 
+/// Since its 1.93 the toolkit lets nobody choose it.
+template <class Shared> void smooth_edges_over(f32 width, Shared& data) {
+    if constexpr (requires { data.InitialFringeScale; }) data.InitialFringeScale = width;
+}
+
 void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigate) {
     context.canvas = canvas;
     context.elements.clear();
@@ -50,7 +55,7 @@ void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigat
     ImGui::NewFrame();
 
     // Edges are smoothed over one pixel, and letters are made for the pixels that they will cover.
-    GImGui->DrawListSharedData.InitialFringeScale = 1 / canvas.scale;
+    smooth_edges_over(1 / canvas.scale, GImGui->DrawListSharedData);
     for (ImFont* font : context.fonts) font->CurrentRasterizerDensity = canvas.scale;
 }
 

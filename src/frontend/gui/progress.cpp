@@ -3,6 +3,7 @@
 
 #include "frontend/gui/context.h"
 #include "frontend/gui/layout.h"
+#include "frontend/gui/strokes.h"
 #include "frontend/gui/text.h"
 
 namespace frontend::gui {
@@ -34,7 +35,7 @@ void spinner() {
 
     ImDrawList& layer = *ImGui::GetWindowDrawList();
     layer.PathArcTo(middle, radius, start, start + 0.7f * full_turn, 24);
-    layer.PathStroke(color::accent, ImDrawFlags_None, stroke);
+    stroke_path(layer, color::accent, stroke);
 }
 
 } // namespace frontend::gui

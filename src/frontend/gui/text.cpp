@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "frontend/gui/context.h"
+#include "frontend/gui/strokes.h"
 
 namespace frontend::gui {
 
@@ -223,7 +224,7 @@ void paint_badge(ImDrawList& layer, std::string_view text, ImVec2 anchor, ImVec2
     const ImVec2 corner = ImFloor((screen - size) * anchor + offset);
 
     layer.AddRectFilled(corner, corner + size, look.fill, look.rounding);
-    layer.AddRect(corner, corner + size, look.stroke, look.rounding, ImDrawFlags_None, look.stroke_width);
+    stroke_rect(layer, corner, corner + size, look.stroke, look.rounding, look.stroke_width);
     paint_lines(layer, lines, look.text, {corner + look.padding, corner + size - look.padding}, anchor.x);
     list_text(text, {corner, corner + size});
 }

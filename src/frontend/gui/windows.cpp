@@ -5,6 +5,7 @@
 
 #include "base/sat.h"
 #include "frontend/gui/context.h"
+#include "frontend/gui/strokes.h"
 #include "frontend/gui/text.h"
 
 namespace frontend::gui {
@@ -37,7 +38,7 @@ bool close_button(ImGuiWindow& window, ImRect box) {
                             control_rounding);
     for (const ImVec2 half : {ImVec2(arm, arm), ImVec2(arm, -arm)}) {
         const ImVec2 ends[] = {box.GetCenter() - half, box.GetCenter() + half};
-        layer.AddPolyline(ends, 2, hovered ? color::strong_text : color::weak_text, ImDrawFlags_None, 1.5f);
+        stroke_line(layer, ends, hovered ? color::strong_text : color::weak_text, 1.5f);
     }
     return clicked;
 }

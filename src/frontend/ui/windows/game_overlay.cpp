@@ -1,5 +1,6 @@
 #include <numbers>
 
+#include "frontend/gui/strokes.h"
 #include "frontend/ui/windows/windows.h"
 
 namespace frontend {
@@ -31,7 +32,7 @@ void draw_touch_marks(std::span<const TouchMark> marks, f32 scale) {
             ring[i] = ImVec2(mark.x, mark.y) + drop + radius * ImVec2(std::cos(angle), std::sin(angle));
         }
         const auto stroke = [&](gui::Color color, f32 width) {
-            under_windows().AddPolyline(ring.data(), ring.size(), color, ImDrawFlags_Closed, width);
+            gui::stroke_line(under_windows(), ring, color, width, ImDrawFlags_Closed);
         };
         under_windows().AddConvexPolyFilled(ring.data(), ring.size(),
                                             mark.pressed ? premultiplied(55, 13, 13, 55)
