@@ -8,7 +8,7 @@ function(embed_files target name)
         COMMAND Python3::Interpreter ${CMAKE_SOURCE_DIR}/tools/embed.py ${folder}/embedded/${name}.h ${ARGN}
         WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
         DEPENDS ${CMAKE_SOURCE_DIR}/tools/embed.py ${ARGN}
-        COMMENT "Embedding ${name}")
+        COMMENT "Embedding ${name}" VERBATIM)
     target_sources(${target} PRIVATE ${folder}/embedded/${name}.h)
     target_include_directories(${target} PRIVATE ${folder})
 endfunction()
@@ -35,6 +35,6 @@ function(embed_shader target name stage)
         ${optimize}
         DEPENDS ${shader_FILES}
         DEPFILE ${text}.d
-        COMMENT "Compiling ${name}")
+        COMMENT "Compiling ${name}" VERBATIM)
     embed_files(${target} ${name} ${text}.spv)
 endfunction()
