@@ -8,6 +8,7 @@
 #include "core/state/begun_save.h"
 #include "core/state/records/records.h"
 #include "core/state/save_state.h"
+#include "core/version.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
 #include "support/sandbox.h"
@@ -107,19 +108,22 @@ private:
 
 TEST_CASE_FIXTURE(Victim, "a file that is cut or foreign is refused with its sentence") {
     const Bytes file = *save_state(*source, StateRegions::compressed);
-    const size_t first_region = 34 + base::load<u64>(&file[26]);
+    const size_t header = 20 + core::version.size();
+    const size_t first_region = header + 8 + base::load<u64>(&file[header]);
     const auto answer = [&](std::span<const u8> bytes) { return refusal(load_state(*victim, bytes)); };
 
-    for (const size_t size : {size_t{0}, size_t{7}, size_t{11}, size_t{12}, size_t{25}, size_t{33},
+    for (const size_t size : {size_t{0}, size_t{7}, size_t{11}, size_t{12}, header - 1, header + 7,
                               first_region - 1, first_region + 7, file.size() - 1})
         CHECK(answer(std::span(file).first(size)) == "the state ends early");
     CHECK(answer(overwritten(file, 7, {'X'})) == "it is not a saved state");
-    CHECK(answer(overwritten(file, 16, {0xFF, '3'})) ==
-          "it was saved by Morvek 0.2.\uFFFD3, and this is 0.2.32");
-    CHECK(answer(overwritten(file, 8, {0})) == "it was saved by Morvek , and this is 0.2.32");
-    CHECK(answer(overwritten(file, 19, {0})) == "it was saved from another game");
-    CHECK(answer(overwritten(file, 26, Bytes(8, 0xFF))) == "the state ends early");
-    for (const size_t size_prefix : {size_t{34}, first_region + 8})
+    CHECK(answer(overwritten(file, 12, {0xFF})) ==
+          fmt::format("it was saved by Morvek \uFFFD{}, and this is {}", core::version.substr(1),
+                      core::version));
+    CHECK(answer(overwritten(file, 8, {0})) ==
+          fmt::format("it was saved by Morvek , and this is {}", core::version));
+    CHECK(answer(overwritten(file, header - 7, {0})) == "it was saved from another game");
+    CHECK(answer(overwritten(file, header, Bytes(8, 0xFF))) == "the state ends early");
+    for (const size_t size_prefix : {header + 8, first_region + 8})
         CHECK(answer(overwritten(file, size_prefix, Bytes(4, 0xFF)))
                   .starts_with("a part of the state is damaged, "));
     CHECK(answer(overwritten(file, file.size() - 40, Bytes(40, 0xFF)))

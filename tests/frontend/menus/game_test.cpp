@@ -3,6 +3,7 @@
 
 #include "base/files.h"
 #include "base/log/logger.h"
+#include "core/version.h"
 #include "frontend/start/windowed.h"
 #include "frontend/ui/views.h"
 #include "platform/clipboard.h"
@@ -412,8 +413,8 @@ TEST_CASE_FIXTURE(InGame, "a fault leaves a message, with the report of that mom
     click("Copy info for a report");
     const std::string report = clipboard();
     CHECK(report.starts_with(start));
-    CHECK(report.find("\nMorvek version: v0.2.32\nRecompiled: no\nStatus: \nWhat happens: \n\n```\n") !=
-          report.npos);
+    CHECK(report.find(fmt::format("\nMorvek version: v{}\nRecompiled: no\nStatus: \nWhat happens: \n\n```\n",
+                                  core::version)) != report.npos);
     CHECK(report.ends_with("line 49.\n```\n"));
     CHECK(std::ranges::count(report, '\n') == 53);
 
