@@ -32,6 +32,8 @@ int main(int argc, char** argv) {
     const TempFolder home;
     const ScopedVariable data("APPDATA", base::path_to_text(home / "data"));
     const ScopedVariable cache("LOCALAPPDATA", base::path_to_text(home / "cache"));
+    // Nor their desktop.
+    const ScopedVariable bus("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     // Titles without a data folder save here.
     const ScopedWorkingFolder working_folder(home.path);
     const auto watch = base::start_thread("test watch", name_hanging_case);

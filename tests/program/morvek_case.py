@@ -16,11 +16,16 @@ class MorvekCase(unittest.TestCase):
         self.data = self.folder / "appdata" / "morvek"
         self.settings = self.data / "settings.toml"
 
+    def environment(self) -> dict:
+        """Nothing of the desktop answers it. LD_PRELOAD takes our libraries by name: it allows no blanks in a path."""
+        return {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
+                "DBUS_SESSION_BUS_ADDRESS": "disabled:", "LD_LIBRARY_PATH": str(BUILD / "bin")}
+
     def morvek(self, *arguments, code=0, before=None, **variables) -> subprocess.CompletedProcess:
         """Must end with the exit code `code`. `before` runs in the child; keywords are its environment."""
-        environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"), **variables}
-        run = subprocess.run([BUILD / "bin" / "morvek", *map(str, arguments)], cwd=self.folder, env=environment,
-                             preexec_fn=before, capture_output=True, encoding="utf-8")
+        run = subprocess.run([BUILD / "bin" / "morvek", *map(str, arguments)], cwd=self.folder,
+                             env={**self.environment(), **variables}, preexec_fn=before, capture_output=True,
+                             encoding="utf-8")
         self.assertEqual(run.returncode, code, run.stderr)
         return run
 

@@ -6,7 +6,7 @@ from typing import NamedTuple
 
 import numpy as np
 from media_case import MediaCase, ffmpeg
-from morvek_case import BUILD, TITLES
+from morvek_case import TITLES
 from PIL import Image
 from window_case import WindowCase
 
@@ -124,7 +124,7 @@ class Photo(MediaCase):
 
         for letters, name, frame, pitch in ("YUYV", "YUYV", padded, 1344), ("MJPG", "MJPEG", jpeg, 0):
             self.put("dev/video0", frame)
-            (photo,) = self.take([Order(400 * 240 * 2, 400, 240)], "", LD_PRELOAD=BUILD / "bin" / "webcam.so",
+            (photo,) = self.take([Order(400 * 240 * 2, 400, 240)], "", LD_PRELOAD="webcam.so",
                                  WEBCAM="dev", WEBCAM_FORMAT=letters, WEBCAM_PITCH=str(pitch))
             self.assert_within(8, as_ffmpeg_sees(photo, 400, 240), scaled(picture, 400, 240, fill=True))
             self.assertRegex(self.said, f"(?s)the camera is on, 640x480 {name} at 30 frames.*the camera is off")
@@ -137,7 +137,7 @@ class SlowCamera(WindowCase):
         busy = self.put("dev/busy", b"")
         self.put(self.data / "user/sdmc/orders", Order(400 * 240 * 2, 400, 240).pack())
         self.start_display()
-        self.start("--mute", TITLES / "photo.cxi", LD_PRELOAD=str(BUILD / "bin" / "webcam.so"), WEBCAM="dev",
+        self.start("--mute", TITLES / "photo.cxi", LD_PRELOAD="webcam.so", WEBCAM="dev",
                    WEBCAM_FORMAT="YUYV", WEBCAM_PITCH="1280")
         self.expect("the webcam is busy")
         self.find_window("Morvek - ")

@@ -8,7 +8,7 @@ import sys
 from pathlib import Path
 
 from menu_case import MenuCase
-from morvek_case import BUILD, TITLES
+from morvek_case import TITLES
 from room_peer import Line
 
 # This compiler says that it has begun, and never ends. It holds a lock for as long as it lives.
@@ -61,7 +61,7 @@ class Quit(MenuCase):
 
     def test_what_never_answers_is_left_behind(self):
         self.start_display()
-        self.start("--mute", LD_PRELOAD=str(BUILD / "bin" / "deaf.so"), YRB_UDS_MODE="join", YRB_UDS_ADDR="somewhere:1")
+        self.start("--mute", LD_PRELOAD="deaf.so", YRB_UDS_MODE="join", YRB_UDS_ADDR="somewhere:1")
         self.expect("looking up somewhere")
         self.quit()
 

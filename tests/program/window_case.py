@@ -39,8 +39,8 @@ class WindowCase(MorvekCase):
         self.server, self.display = server, {"DISPLAY": f":{number}"}
 
     def start(self, *arguments, **variables):
-        environment = {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
-                       "MORVEK_LOG": "info", "LP_NUM_THREADS": "0", **VALIDATED, **self.display, **variables}
+        environment = {**self.environment(), "MORVEK_LOG": "info", "LP_NUM_THREADS": "0", **VALIDATED,
+                       **self.display, **variables}
         self.program = self.spawn([*self.command, "--scale", "1", *arguments], env=environment,
                                   stdout=self.enterContext(open(self.folder / "output", "w")), stderr=subprocess.PIPE)
         self.lines = queue.Queue()

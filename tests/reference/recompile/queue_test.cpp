@@ -147,8 +147,10 @@ TEST_CASE_FIXTURE(Recompiling, "an outdated library is found, and replaced") {
 
 TEST_CASE_FIXTURE(Recompiling, "a request waits its turn, and cancelling or quitting ends the compiler") {
     const auto library = install_outdated_library(alpha), lock = folder / "lock", held = folder / "lock.held";
-    const ScopedVariable slow(
-        "CC", fmt::format("{} slow-cc {}", base::path_to_text(puppet_program()), base::path_to_text(lock)));
+    // CC takes no blanks in a path.
+    std::filesystem::create_symlink(puppet_program(), folder / "puppet");
+    const ScopedVariable slow("CC",
+                              fmt::format("{0}/puppet slow-cc {0}/lock", base::path_to_text(folder.path)));
     click("Recompile again");
     click("Recompile");
     wait_until([&] { return base::is_file(held); });
