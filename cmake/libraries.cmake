@@ -9,8 +9,10 @@ find_package(Python3 REQUIRED COMPONENTS Interpreter)
 want_debian_source(sdl libsdl3 trixie cmake -DSDL_SHARED=OFF -DSDL_STATIC=ON -DSDL_TEST_LIBRARY=OFF -DSDL_GPU=OFF
                    -DSDL_RENDER=OFF)
 
+want_debian_source(fmt fmtlib bookworm copy)
+
 # Fonts that load glyphs and sizes on demand came with 1.92.
-want_debian_source(imgui imgui forky copy)
+want_debian_source(imgui imgui=1.92.2b+ds-1 forky copy)
 
 # The AAC decoder alone is 2 MB under the LGPL; the binary package is under the GPL and needs 95 other libraries.
 set(ffmpeg_options --disable-everything --disable-autodetect --disable-programs --disable-doc --disable-debug
@@ -39,11 +41,14 @@ if(WIN32)
 endif()
 build_debian_sources()
 
-add_header_library(fmt fmt)
 add_header_library(toml toml++)
 add_header_library(doctest doctest)
 add_header_library(json nlohmann)
 add_header_library(xbyak xbyak)
+
+add_header_library(fmt_headers ${fmt}/include/fmt)
+add_foreign_library(fmt ${fmt}/src/format.cc)
+target_link_libraries(fmt PUBLIC fmt_headers)
 
 find_package(SDL3 REQUIRED CONFIG PATHS ${sdl} NO_DEFAULT_PATH NO_CMAKE_FIND_ROOT_PATH)
 require_version(SDL 3.2 ${SDL3_VERSION})

@@ -1,13 +1,19 @@
 # Where other people's libraries come from: Debian's headers, and Debian's source packages.
 
 # add_header_library(name header-or-folder...)
-# The cross compiler must not see /usr/include, so header-only packages are linked into a folder by name.
+# The cross compiler must not see /usr/include, so headers are linked into a folder by name. Without a path they are
+# Debian's installed ones.
 function(add_header_library name)
     set(links ${CMAKE_BINARY_DIR}/include/third_party)
     file(MAKE_DIRECTORY ${links})
     foreach(entry ${ARGN})
-        find_installed_header(${entry}_PATH ${entry})
-        file(CREATE_LINK ${${entry}_PATH} ${links}/${entry} SYMBOLIC)
+        set(path ${entry})
+        if(NOT IS_ABSOLUTE ${entry})
+            find_installed_header(${entry}_PATH ${entry})
+            set(path ${${entry}_PATH})
+        endif()
+        get_filename_component(header ${path} NAME)
+        file(CREATE_LINK ${path} ${links}/${header} SYMBOLIC)
     endforeach()
     add_library(${name} INTERFACE)
     target_include_directories(${name} SYSTEM INTERFACE ${links})
@@ -24,9 +30,9 @@ function(add_foreign_library name)
     target_compile_options(${name} PRIVATE -w)
 endfunction()
 
-# want_debian_source(prefix-variable package suite cmake|configure|copy options...)
+# want_debian_source(prefix-variable package[=version] suite cmake|configure|copy options...)
 # For a library without a binary package. Its prefix, in the user's cache folder, serves all clones, and is
-# filled by the next build_debian_sources().
+# filled by the next build_debian_sources(). A suite that is not released yet changes its versions: name one.
 function(want_debian_source prefix package suite recipe)
     set(cache $ENV{XDG_CACHE_HOME})
     if(NOT cache)
@@ -40,7 +46,8 @@ function(want_debian_source prefix package suite recipe)
     elseif(recipe STREQUAL "cmake")
         list(APPEND ARGN -DCMAKE_TOOLCHAIN_FILE=${CMAKE_TOOLCHAIN_FILE})
     endif()
-    set(folder ${cache}/morvek-build/${package}-${system}-${variant})
+    string(REPLACE = - name ${package})
+    set(folder ${cache}/morvek-build/${name}-${system}-${variant})
     set_property(GLOBAL APPEND PROPERTY debian_source_commands
         COMMAND ${CMAKE_SOURCE_DIR}/tools/build_debian_source.sh ${package} ${suite} ${folder} ${recipe} ${ARGN})
     set(${prefix} ${folder} PARENT_SCOPE)

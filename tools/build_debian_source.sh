@@ -1,10 +1,11 @@
 #!/usr/bin/env bash
-# build_debian_source.sh PACKAGE SUITE PREFIX RECIPE [OPTION...]
+# build_debian_source.sh PACKAGE[=VERSION] SUITE PREFIX RECIPE [OPTION...]
 # Makes a library that has no binary package for us from Debian's source package, with Debian's fixes, in PREFIX.
 # RECIPE is cmake or configure, which get the options, or copy, which leaves the sources for our own build.
 # Does nothing when that has been done before. The computer's own apt settings are only read.
 set -euo pipefail
-package=$1 suite=$2 prefix=$3 recipe=$4
+package=${1%%=*} suite=$2 prefix=$3 recipe=$4
+[[ $1 == *=* ]] && wanted=$1 || wanted=$package/$suite
 shift 4
 # The prefix serves every build, whatever flags the first of them has.
 unset CFLAGS CXXFLAGS LDFLAGS
@@ -14,33 +15,53 @@ exec 9>"$prefix.lock"
 flock 9
 [ ! -f "$prefix/complete" ] || exit 0
 
+# Debian's archive of all past versions, as of a day when its suites had all that cmake/libraries.cmake names.
+archive=http://snapshot.debian.org/archive/debian/20261030T000000Z/
+
+# use_mirror ADDRESS: for the functions below. apt checks every file against the signed index.
+use_mirror() {
+    # The archive's old indexes have expired.
+    local options="signed-by=/usr/share/keyrings/debian-archive-keyring.gpg check-valid-until=no"
+    echo "deb-src [$options] $1 $suite main" >sources.list
+    apt-get "${apt[@]}" -o APT::Update::Error-Mode=any update
+}
+
+# fetch_source PACKAGE=VERSION or PACKAGE/SUITE
+fetch_source() {
+    rm -rf ./*.dsc source
+    apt-get "${apt[@]}" source --download-only --only-source "$1" && dpkg-source --no-check --extract ./*.dsc source
+}
+
+# A mirror whose index is older than its files has lost that revision's patches, but seldom the release.
+fetch_release() {
+    echo "The mirror lacks Debian's fixes for $package: building its release as it is." >&3
+    local address file digest
+    mkdir -p release source
+    # In a folder of its own, as apt names only what is not there yet.
+    read -r address file _ digest < <(cd release &&
+        apt-get "${apt[@]}" source --print-uris --only-source "$package/$suite" |
+        grep -E "\.orig\.tar\.[a-z0-9]+' ") || return
+    /usr/lib/apt/apt-helper "${apt[@]}" download-file "${address//\'/}" "$work/release/$file" "$digest" &&
+        tar -xf "release/$file" -C source --strip-components=1
+}
+
 fetch() {
     mkdir -p lists/partial cache
     local apt=(-qq -o "Dir::Etc::sourcelist=$work/sources.list" -o Dir::Etc::sourceparts=/dev/null
                -o "Dir::State::lists=$work/lists" -o "Dir::Cache=$work/cache" -o APT::Sandbox::User=root)
-    local mirrors mirror keyring=/usr/share/keyrings/debian-archive-keyring.gpg
+    local mirrors mirror
     # Debian's relatives have mirrors of their own, and others call theirs "debian" too: they lack its suites.
-    mirrors=$(apt-get indextargets --no-release-info --format '$(REPO_URI)' | awk '/\/debian\/$/ && !seen[$0]++')
-    for mirror in $mirrors http://deb.debian.org/debian/; do
-        echo "deb-src [signed-by=$keyring] $mirror $suite main" >sources.list
-        apt-get "${apt[@]}" -o APT::Update::Error-Mode=any update && break
-    done || return 1
-    # apt checks every file against the signed index.
-    if apt-get "${apt[@]}" source --download-only --only-source "$package/$suite"; then
-        dpkg-source --no-check --extract ./*.dsc source
-        return
-    fi
-
-    # A mirror whose index is older than its files has lost that revision's patches, but seldom the release.
-    echo "The mirror lacks Debian's fixes for $package: building its release as it is." >&3
-    mkdir release source
-    cd release
-    local address file digest
-    read -r address file _ digest < <(apt-get "${apt[@]}" source --print-uris --only-source "$package/$suite" |
-        grep -E "\.orig\.tar\.[a-z0-9]+' ")
-    /usr/lib/apt/apt-helper "${apt[@]}" download-file "${address//\'/}" "$PWD/$file" "$digest"
-    tar -xf "$file" -C ../source --strip-components=1
-    cd ..
+    mirrors=$({ apt-get indextargets --no-release-info --format '$(REPO_URI)'; echo http://deb.debian.org/debian/; } |
+        awk '/\/debian\/$/ && !seen[$0]++')
+    for mirror in $mirrors "$archive"; do
+        use_mirror "$mirror" && fetch_source "$wanted" && return
+    done
+    # Not everybody reaches the archive.
+    echo "Found no $wanted: taking what $suite has now." >&3
+    for mirror in $mirrors; do
+        use_mirror "$mirror" && { fetch_source "$package/$suite" || fetch_release; } && return
+    done
+    return 1
 }
 
 with_cmake() {
