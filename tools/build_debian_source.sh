@@ -20,8 +20,9 @@ archive=http://snapshot.debian.org/archive/debian/20261030T000000Z/
 
 # use_mirror ADDRESS: for the functions below. apt checks every file against the signed index.
 use_mirror() {
-    # The archive's old indexes have expired.
-    local options="signed-by=/usr/share/keyrings/debian-archive-keyring.gpg check-valid-until=no"
+    local options="signed-by=/usr/share/keyrings/debian-archive-keyring.gpg"
+    # Its old indexes have expired.
+    [ "$1" != "$archive" ] || options+=" check-valid-until=no"
     echo "deb-src [$options] $1 $suite main" >sources.list
     apt-get "${apt[@]}" -o APT::Update::Error-Mode=any update
 }
