@@ -125,14 +125,22 @@ base::Result<Comparison> compare(const Path& save, const std::vector<SaveJournal
     return Comparison{journals, before, after, std::move(own), std::move(all), std::move(found)};
 }
 
-/// The whole folder, with what others have in it.
+void write_tree_to_disk(const Path& path) {
+    if (base::is_folder(path))
+        for (const Path& entry : base::list_folder(path).value_or({})) write_tree_to_disk(entry);
+    std::ignore = base::write_to_disk(path);
+}
+
+/// The whole folder, with what others have in it. The disk has the copy before the folder changes.
 base::Result<void> copy_save(const Path& save, const Path& copy) {
     const Path unfinished = Path(copy) += ".new";
     TRY(base::remove_tree(unfinished));
     TRY(base::copy_dir_recursive(save, unfinished));
     if (const auto format = base::read_file(Path(save) += format_name))
-        TRY(base::write_file(Path(copy) += format_name, *format));
-    return base::rename_file(unfinished, copy);
+        TRY(base::write_file_durably(Path(copy) += format_name, *format));
+    write_tree_to_disk(unfinished);
+    TRY(base::rename_file(unfinished, copy));
+    return base::write_to_disk(save.parent_path());
 }
 
 /// These lead to what `result` tells of, and whatever fails there fails before anything has changed.
@@ -169,8 +177,11 @@ struct Settlement {
                           .saved_at = last.saved_at,
                           .layer = std::make_shared<const SaveLayer>(now.repair()),
                           .before = std::make_shared<const SaveLayer>(now.found),
-                          .used = now.own};
+                          .used = now.own,
+                          .has_begun = true};
+        // The others still count if the disk does not get this one.
         TRY(files.write(whole));
+        TRY(files.begin(whole));
         return replace_journals({std::move(whole)});
     }
 
