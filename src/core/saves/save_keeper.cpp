@@ -163,7 +163,12 @@ base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
                         .layer = std::move(layer),
                         .before = last ? last->before : whole,
                         .used = layers.used};
-    const auto written = files.write(journal);
+    auto written = files.write(journal);
+    if (!written) {
+        // There may be room for what is new, if not for all of a large save.
+        journal.before = nullptr;
+        written = files.write(journal);
+    }
     if (written && last) std::ignore = files.drop(last->number);
     if (written) whole = changed_save(whole, begun);
 
