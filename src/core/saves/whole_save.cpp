@@ -46,9 +46,13 @@ struct SaveReader {
         if (!is_folder) return {};
         const auto entries = base::list_folder(path);
         TRY(entries);
-        for (const Path& each : *entries)
-            if (const std::string inside = base::path_to_text(each.filename()); is_plain_host_name(inside))
-                TRY(read(name + '/' + inside));
+        for (const Path& each : *entries) {
+            const std::string inside = base::path_to_text(each.filename());
+            if (!is_plain_host_name(inside)) continue;
+            // What belongs to another user is none of the title's.
+            const auto found = read(name + '/' + inside);
+            if (!found && !base::is_access_denied(found.error())) return found;
+        }
         return {};
     }
 

@@ -19,7 +19,7 @@ bool lies_behind_link(const std::filesystem::path& save, std::string_view name);
 base::Result<std::optional<SaveChange>> read_save_entry(const std::filesystem::path& save,
                                                         std::string_view name);
 
-/// Fails as soon as anything cannot be read.
+/// Without what this program may not read. Fails as soon as anything else cannot be read.
 base::Result<WholeSave> read_whole_save(const std::filesystem::path& save);
 
 /// The save once the title has changed it so.
