@@ -296,6 +296,17 @@ TEST_CASE_FIXTURE(Interrupted,
     }
 }
 
+TEST_CASE_FIXTURE(Interrupted, "a save too large to be compared is not finished where a part of it has gone") {
+    const files::path place = other_disk / "save";
+    copy_tree(disk, other_disk);
+    files::remove(place / "a");
+    const Contents own = contents_of({place});
+    REQUIRE(JournalFiles(place).write({.number = 7, .layer = layer}));
+    const LogCapture log;
+    CHECK(next_start(other_disk) == own);
+    CHECK(*base::read_text_file(other_disk / "save interrupted 1970-01-01 00.00.00/b") == "new");
+}
+
 TEST_CASE_FIXTURE(Interrupted, "files that are none of the title's keep no save from being finished") {
     const files::path place = other_disk / "save";
     put_file(disk / "save/settings of a file manager", "old");

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "base/text.h"
+#include "core/saves/disk_room.h"
 #include "core/saves/log.h"
 #include "core/saves/write_layer.h"
 
@@ -125,6 +126,16 @@ base::Result<Comparison> compare(const Path& save, const std::vector<SaveJournal
     return Comparison{journals, before, after, std::move(own), std::move(all), std::move(found)};
 }
 
+/// Whether the folder no longer has something that the layer leaves as it is.
+bool lacks_kept_part(const Path& save, const SaveLayer& layer) {
+    return std::ranges::any_of(layer.changes, [&](const auto& entry) {
+        const auto& [name, change] = entry;
+        const File* const file = std::get_if<File>(&change);
+        const Path path = Path(save) += base::text_to_path(name);
+        return file && file->kept > base::size_of_file(path).value_or(0);
+    });
+}
+
 void write_tree_to_disk(const Path& path) {
     if (base::is_folder(path))
         for (const Path& entry : base::list_folder(path).value_or({})) write_tree_to_disk(entry);
@@ -135,7 +146,10 @@ void write_tree_to_disk(const Path& path) {
 base::Result<void> copy_save(const Path& save, const Path& copy) {
     const Path unfinished = Path(copy) += ".new";
     TRY(base::remove_tree(unfinished));
-    TRY(base::copy_dir_recursive(save, unfinished));
+    if (const auto copied = base::copy_dir_recursive(save, unfinished); !copied) {
+        std::ignore = base::remove_tree(unfinished);
+        return copied;
+    }
     if (const auto format = base::read_file(Path(save) += format_name))
         TRY(base::write_file_durably(Path(copy) += format_name, *format));
     write_tree_to_disk(unfinished);
@@ -211,8 +225,16 @@ base::Result<InterruptedSave> settle_interrupted_save(const Path& save, JournalF
     for (const SaveJournal& journal : journals) interrupted = changed_save(interrupted, *journal.layer);
     if (!interrupted) {
         // It is too large to be compared.
+        SaveLayer changes;
+        for (const SaveJournal& journal : journals) changes.add(*journal.layer);
         const Path place = path_beside(save, "found", journals.back());
-        if (base::is_folder(save) && !base::path_exists(place)) TRY(settlement.keep_found(place));
+        if (lacks_kept_part(save, changes)) {
+            TRY(settlement.keep_interrupted(changes));
+        } else if (base::is_folder(save) && !base::path_exists(place)) {
+            const auto kept = settlement.keep_found(place);
+            // Most probably nobody has changed it.
+            if (!kept && !is_want_of_room(kept.error())) return kept.error();
+        }
         return std::move(settlement.result);
     }
 
