@@ -119,6 +119,10 @@ base::Result<JournalFiles::SharedFile> JournalFiles::open(u64 number, bool makes
     if (!is_there) file.reset();
     if (file || (!is_there && !makes)) return file;
     auto opened = base::open_file(path, is_there ? "r+b" : "w+b");
+    // After a start by another user, say. In a folder of our own it can be ours.
+    if (!opened && is_there && base::is_access_denied(opened.error()))
+        if (const auto bytes = base::read_file(path); bytes && base::replace_file_durably(path, *bytes))
+            opened = base::open_file(path, "r+b");
     // The disk may have been made read-only.
     if (!opened && is_there) opened = base::open_file(path, "rb");
     TRY(opened);
