@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/thread.h"
+#include "platform/portal.h"
 #include "platform/sdl.h"
 
 namespace platform {
@@ -17,6 +18,7 @@ namespace {
 /// Lives until SDL answers, which may be on any thread.
 struct OpenDialog {
     base::Channel<Picked> answers;
+    std::stop_source answered;
     SDL_DialogFileFilter filter{};
 };
 
@@ -29,14 +31,18 @@ Picked picked_from(const char* const* paths) {
 void on_answer(void* context, const char* const* paths, int) {
     const std::unique_ptr<OpenDialog> dialog(static_cast<OpenDialog*>(context));
     dialog->answers.send(picked_from(paths));
+    dialog->answered.request_stop();
 }
 
 /// A Linux desktop is first asked whether it has such a dialog, and SDL waits for its answer: half a minute
 /// where that service is broken.
-bool ask_beside(std::function<void()> ask) {
-    auto thread = base::start_thread("file dialog", [ask = std::move(ask)](std::stop_token) {
-        const auto keeps_sdl = Subsystem::start(SDL_INIT_EVENTS);
-        ask();
+bool ask_beside(const std::function<void()>& ask, const std::function<void()>& then) {
+    auto thread = base::start_thread("file dialog", [=](std::stop_token) {
+        {
+            const auto keeps_sdl = Subsystem::start(SDL_INIT_EVENTS);
+            ask();
+        }
+        then();
     });
     if (thread) thread->detach();
     return static_cast<bool>(thread);
@@ -51,6 +57,7 @@ void show_error_box(const std::string& text) {
 base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request) {
     auto dialog = std::make_unique<OpenDialog>();
     const base::Channel<Picked> answers = dialog->answers;
+    const std::stop_token answered = dialog->answered.get_token();
 
     const SDL_PropertiesID properties = SDL_CreateProperties();
     SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_WINDOW_POINTER, parent.sdl_window());
@@ -65,7 +72,10 @@ base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& req
         SDL_ShowFileDialogWithProperties(kind, on_answer, context, properties);
         SDL_DestroyProperties(properties);
     };
-    if (base::on_windows || !ask_beside(show)) show();
+    const auto watch = [answers, answered] {
+        if (wait_for_end_of_portal(answered)) answers.send(std::nullopt);
+    };
+    if (base::on_windows || !ask_beside(show, watch)) show();
     return answers;
 }
 
