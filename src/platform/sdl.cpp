@@ -49,8 +49,10 @@ base::Error sdl_error() {
 base::Result<Subsystem> Subsystem::start(SDL_InitFlags flags) {
     const Changing changing(flags == SDL_INIT_CAMERA ? Change::cameras_start : Change::other);
     if (flags & SDL_INIT_AUDIO) silence_alsa();
-    // The sound server and the desktop show this name.
+    // The sound server and the desktop show these.
     SDL_SetAppMetadata("Morvek", nullptr, "morvek");
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_APP_ICON_NAME, "input-gaming");
+    SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_NAME, "Game");
     if (!SDL_InitSubSystem(flags)) return sdl_error();
     return Subsystem(flags);
 }
