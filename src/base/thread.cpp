@@ -1,6 +1,7 @@
 #include "base/thread.h"
 
 #include <atomic>
+#include <condition_variable>
 #include <system_error>
 
 #include <pthread.h>
@@ -62,6 +63,13 @@ Result<std::jthread> start_thread(std::string name, std::function<void(std::stop
     } catch (const std::system_error& error) {
         return reason_of(error.code());
     }
+}
+
+bool rest(std::chrono::nanoseconds time, const std::stop_token& stop) {
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
+    return !stop.stop_requested();
 }
 
 void lower_thread_priority() {

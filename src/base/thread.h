@@ -1,6 +1,7 @@
 // Named threads. Their owner holds the `std::jthread`, whose end asks the thread to stop and joins it.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <stop_token>
 #include <string>
@@ -14,6 +15,9 @@ namespace base {
 /// Fails with the system's reason when no thread can be had. An exception that leaves `body` ends only that
 /// thread, and is told to the failure handler.
 Result<std::jthread> start_thread(std::string name, std::function<void(std::stop_token)> body);
+
+/// Sleeps for that time. False when asked to stop, and then it returns at once.
+bool rest(std::chrono::nanoseconds time, const std::stop_token& stop);
 
 /// From now on the calling thread, and on Linux whatever it starts, lets others go first.
 void lower_thread_priority();

@@ -50,7 +50,7 @@ struct App {
     MemoryTrace memory_trace;
     HeldInput held;
     Gamepads gamepads;
-    /// Nothing when no sound is wanted, or none can be had.
+    /// Nothing when no sound is wanted.
     std::optional<AudioOutput> audio;
     Devices devices;
     UiState ui;

@@ -5,7 +5,8 @@
 
 namespace platform {
 
-/// Waits until the portal ends, which SDL never hears of. False when asked to stop, or without a desktop's bus.
+/// Waits until the portal ends, which SDL never hears of. False when asked to stop, or without a desktop's
+/// bus.
 bool wait_for_end_of_portal(const std::stop_token& stop);
 
 } // namespace platform

@@ -2,17 +2,14 @@
 
 #include <array>
 
-#include "platform/sdl.h"
+#include "platform/sound_server.h"
 
 namespace platform {
 
 struct RecordingStream::Device {
     Device(Subsystem started, SDL_AudioSpec own) : subsystem(std::move(started)), spec(own) {}
-
-    ~Device() {
-        SDL_RemoveEventWatch(watch, this);
-        SDL_DestroyAudioStream(stream);
-    }
+    Device(const Device&) = delete;
+    ~Device() { SDL_DestroyAudioStream(stream); }
 
     /// SDL gives only whole frames, however large the buffer.
     static void SDLCALL drain(void* context, SDL_AudioStream* stream, int /*new_bytes*/, int /*total*/) {
@@ -23,16 +20,10 @@ struct RecordingStream::Device {
         }
     }
 
-    /// The default input gives silence until there is another device; SDL does not say which one was lost.
-    static bool SDLCALL watch(void* context, SDL_Event* event) {
-        if (event->type == SDL_EVENT_AUDIO_DEVICE_REMOVED && event->adevice.recording)
-            static_cast<Device*>(context)->callbacks.error("a device is no longer there");
-        return true;
-    }
-
     Subsystem subsystem;
     SDL_AudioSpec spec;
     RecordingCallbacks callbacks;
+    std::optional<LostDevices> lost;
     SDL_AudioStream* stream = nullptr;
     std::array<f32, 8192> buffer{};
 };
@@ -55,12 +46,15 @@ SoundFormat RecordingStream::format() const {
 
 base::Result<void> RecordingStream::start(RecordingCallbacks callbacks) {
     device->callbacks = std::move(callbacks);
-    device->stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_RECORDING, &device->spec,
-                                               Device::drain, device.get());
-    if (!device->stream) return sdl_error();
-    SDL_AddEventWatch(Device::watch, device.get());
-    if (!SDL_ResumeAudioStreamDevice(device->stream)) return sdl_error();
+    device->lost.emplace(true, device->callbacks.error);
+    device->stream =
+        open_sound_device(SDL_AUDIO_DEVICE_DEFAULT_RECORDING, device->spec, Device::drain, device.get());
+    if (!device->stream || !SDL_ResumeAudioStreamDevice(device->stream)) return sdl_error();
     return {};
+}
+
+void RecordingStream::wait_until_lost(const std::stop_token& stop) const {
+    device->lost->wait(stop);
 }
 
 std::optional<std::string> RecordingStream::device_name() const {

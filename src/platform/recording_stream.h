@@ -29,6 +29,9 @@ public:
     /// Known once it records, if at all.
     std::optional<std::string> device_name() const;
 
+    /// Returns when it has to be found again, as its sound server is gone, or when asked to stop.
+    void wait_until_lost(const std::stop_token& stop) const;
+
 private:
     struct Device;
     std::shared_ptr<Device> device;

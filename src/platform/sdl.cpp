@@ -1,24 +1,29 @@
 #include "platform/sdl.h"
 
 #include <atomic>
+#include <chrono>
 
 #include "base/environment.h"
 
 namespace platform {
 namespace {
 
-enum class Change : u8 { none, cameras_start, other };
+using Clock = std::chrono::steady_clock;
+
+enum class Change : u8 { none, cameras_start, sound_starts, other };
 
 /// One part of SDL starts or ends at a time. Whoever looks for events holds `events`; a change takes it only
 /// to begin, and is then seen in `change`.
 std::recursive_mutex changes, events;
 std::atomic<Change> change = Change::none;
+std::atomic<Clock::time_point> changes_since;
 
 class Changing {
 public:
     explicit Changing(Change what) : alone(changes, std::defer_lock) {
         std::unique_lock nobody_looks(events, std::defer_lock);
         std::lock(alone, nobody_looks);
+        changes_since = Clock::now();
         change = what;
     }
     Changing(const Changing&) = delete;
@@ -46,14 +51,22 @@ base::Error sdl_error() {
     return {SDL_GetError()};
 }
 
-base::Result<Subsystem> Subsystem::start(SDL_InitFlags flags) {
-    const Changing changing(flags == SDL_INIT_CAMERA ? Change::cameras_start : Change::other);
-    if (flags & SDL_INIT_AUDIO) silence_alsa();
+base::Result<Subsystem> Subsystem::start(SDL_InitFlags flags, bool only_from_server) {
+    const Changing changing(flags == SDL_INIT_CAMERA  ? Change::cameras_start
+                            : flags == SDL_INIT_AUDIO ? Change::sound_starts
+                                                      : Change::other);
+    // ALSA, which SDL knows as well, would take the card away from a server that is about to come back.
+    static bool had_server = false;
+    if (flags & SDL_INIT_AUDIO) {
+        silence_alsa();
+        SDL_SetHint(SDL_HINT_AUDIO_DRIVER, only_from_server || had_server ? "pulseaudio" : nullptr);
+    }
     // The sound server and the desktop show these.
     SDL_SetAppMetadata("Morvek", nullptr, "morvek");
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_APP_ICON_NAME, "input-gaming");
     SDL_SetHint(SDL_HINT_AUDIO_DEVICE_STREAM_NAME, "Game");
     if (!SDL_InitSubSystem(flags)) return sdl_error();
+    had_server = had_server || has_sound_server();
     return Subsystem(flags);
 }
 
@@ -64,10 +77,18 @@ Subsystem::~Subsystem() {
     if (SDL_WasInit(0) == 0) SDL_Quit();
 }
 
+bool has_sound_server() {
+    const char* const driver = SDL_GetCurrentAudioDriver();
+    return !base::on_windows && driver && std::string_view(driver) != "alsa";
+}
+
 std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras) {
     std::unique_lock lock(events, std::try_to_lock);
-    // Once SDL names its driver for cameras, it only asks them what they can do.
-    const bool is_fine = change == Change::none || sound_server_is_stuck ||
+    // Once SDL names its driver for cameras, it only asks them what they can do. And sound that takes long to
+    // start waits for its server, which may take half a minute or for ever.
+    constexpr std::chrono::milliseconds patience{100};
+    const bool is_fine = change == Change::none ||
+                         (change == Change::sound_starts && Clock::now() - changes_since.load() > patience) ||
                          (beside_cameras && change == Change::cameras_start && SDL_GetCurrentCameraDriver());
     if (lock && !is_fine) lock.unlock();
     return lock;

@@ -17,7 +17,8 @@ base::Error sdl_error();
 /// and dropped on any thread, the others on the main thread only.
 class Subsystem {
 public:
-    static base::Result<Subsystem> start(SDL_InitFlags flags);
+    /// `only_from_server` is for sound, once there is nothing else to be found.
+    static base::Result<Subsystem> start(SDL_InitFlags flags, bool only_from_server = false);
 
     Subsystem(Subsystem&& other) noexcept : flags(std::exchange(other.flags, 0)) {}
     ~Subsystem();
@@ -28,14 +29,13 @@ private:
     SDL_InitFlags flags;
 };
 
+/// Else SDL uses the sound devices by itself, and finds those that come and go.
+bool has_sound_server();
+
 /// SDL must not look for events while one of its parts starts or ends on another thread. Whoever would do so
 /// holds this meanwhile, and leaves it for the next frame when it is false. Cameras take long to start, and a
 /// broken one never ends: `beside_cameras` is for events that SDL finds without looking at the same devices.
 std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras);
-
-/// It has not answered for a second, and may take half a minute or for ever. The sound then begins late, and
-/// events are looked for all the same.
-inline std::atomic<bool> sound_server_is_stuck = false;
 
 /// While a frame runs inside an event watch, SDL holds a lock that the gamepads' own thread also wants:
 /// whoever asked for the gamepads now would wait for ever. Main thread only.

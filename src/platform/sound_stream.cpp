@@ -4,35 +4,36 @@
 #include <array>
 #include <future>
 
-#include "base/thread.h"
-#include "platform/sdl.h"
+#include "base/environment.h"
+#include "platform/sound_server.h"
 
 namespace platform {
 
-struct SoundStream::Device {
-    explicit Device(SoundCallbacks given) : callbacks(std::move(given)) {}
+namespace {
+
+class Device {
+public:
+    explicit Device(const SoundCallbacks& given) : callbacks(given) {}
+    Device(const Device&) = delete;
+    ~Device() { SDL_DestroyAudioStream(stream); }
 
     /// Waits for the sound server.
-    base::Result<void> start() {
-        auto sound = Subsystem::start(SDL_INIT_AUDIO);
+    base::Result<void> start(bool again) {
+        auto sound = Subsystem::start(SDL_INIT_AUDIO, again);
         SDL_AudioSpec wanted{};
         if (!sound || !SDL_GetAudioDeviceFormat(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, nullptr))
             return base::fail("there is no sound output device");
         subsystem.emplace(std::move(*sound));
         wanted.format = SDL_AUDIO_F32;
         format = {static_cast<u32>(wanted.freq), static_cast<u32>(wanted.channels)};
-        stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &wanted, feed, this);
-        if (!stream) return sdl_error();
-        SDL_AddEventWatch(watch, this);
-        if (!SDL_ResumeAudioStreamDevice(stream)) return sdl_error();
+        if (has_sound_server())
+            format.extra_delay = std::chrono::duration<f32>(server_buffer - usual_buffer).count();
+        stream = open_sound_device(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, wanted, feed, this);
+        if (!stream || !SDL_ResumeAudioStreamDevice(stream)) return sdl_error();
         return {};
     }
 
-    ~Device() {
-        SDL_RemoveEventWatch(watch, this);
-        SDL_DestroyAudioStream(stream);
-    }
-
+private:
     static void SDLCALL feed(void* context, SDL_AudioStream* stream, int wanted_bytes, int /*total*/) {
         Device& device = *static_cast<Device*>(context);
         const size_t channels = device.format.channels, frame_size = channels * sizeof(f32);
@@ -45,47 +46,37 @@ struct SoundStream::Device {
         }
     }
 
-    /// The default output is never reported lost, since it waits for the next device. Only the real one
-    /// behind it is, and SDL does not say which that is.
-    static bool SDLCALL watch(void* context, SDL_Event* event) {
-        if (event->type == SDL_EVENT_AUDIO_DEVICE_REMOVED && !event->adevice.recording)
-            static_cast<Device*>(context)->callbacks.error("a device is no longer there");
-        return true;
-    }
-
+    const SoundCallbacks& callbacks;
     std::optional<Subsystem> subsystem;
-    SoundCallbacks callbacks;
     SoundFormat format;
     SDL_AudioStream* stream = nullptr;
     std::array<f32, 8192> buffer{};
 };
 
-base::Result<SoundStream> SoundStream::open(SoundCallbacks callbacks) {
-    const auto device = std::make_shared<Device>(std::move(callbacks));
-    const auto outcome = std::make_shared<std::promise<base::Result<void>>>();
-    auto started = outcome->get_future();
-    auto thread = base::start_thread("sound start", [device, outcome](std::stop_token) {
-        const auto result = device->start();
-        // First, so that whoever gives up without this answer is seen below.
-        outcome->set_value(result);
-        const bool is_late = sound_server_is_stuck.exchange(false);
-        if (is_late && !result) device->callbacks.error(result.error().message);
-    });
-    TRY(thread);
-    thread->detach();
+void keep_playing(const SoundCallbacks& callbacks, const std::stop_token& stop, std::promise<void>& tried) {
+    const LostDevices lost(false, callbacks.error);
+    bool again = false;
+    do {
+        Device device(callbacks);
+        const auto started = device.start(again);
+        if (!std::exchange(again, true)) {
+            if (!started) callbacks.missing(started.error().message);
+            tried.set_value();
+        }
+        if (started) lost.wait(stop);
+    } while (!base::on_windows && base::rest(std::chrono::seconds{1}, stop));
+}
 
-    const auto answers_within = [&](std::chrono::seconds patience) {
-        return started.wait_for(patience) == std::future_status::ready;
-    };
-    if (!answers_within(std::chrono::seconds{1})) sound_server_is_stuck = true;
-    // It may have answered at that very moment.
-    if (answers_within({})) {
-        sound_server_is_stuck = false;
-        TRY(started.get());
-    }
-    SoundStream stream;
-    stream.device = device;
-    return stream;
+} // namespace
+
+void SoundStream::start(const SoundCallbacks& callbacks) {
+    const auto tried = std::make_shared<std::promise<void>>();
+    auto started = base::start_thread(
+        "sound", [=](const std::stop_token& stop) { keep_playing(callbacks, stop, *tried); });
+    if (!started) return callbacks.missing(started.error().message);
+    thread = std::move(*started);
+    // A server that has not answered by then may take half a minute, or for ever.
+    tried->get_future().wait_for(std::chrono::seconds{1});
 }
 
 } // namespace platform

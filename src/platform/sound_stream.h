@@ -1,12 +1,11 @@
-// Sound to the computer's default output, which it follows when the user picks another. Opened and dropped on
-// the main thread; the device calls back on a thread of its own until then.
+// Sound to the computer's default output, which it follows when the user picks another, and finds again after
+// the sound server was restarted. Started and dropped on the main thread; until then it calls back on others.
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <span>
 
-#include "base/result.h"
+#include "base/thread.h"
 
 namespace platform {
 
@@ -14,6 +13,8 @@ namespace platform {
 struct SoundFormat {
     u32 rate = 0;
     u32 channels = 0;
+    /// How much longer than most the device keeps what it was given, in seconds.
+    f32 extra_delay = 0;
 };
 
 struct SoundCallbacks {
@@ -21,16 +22,17 @@ struct SoundCallbacks {
     std::function<void(SoundFormat, std::span<f32>)> fill;
     /// On any thread.
     std::function<void(std::string_view)> error;
+    /// At first there is no output, and why. On any thread, too.
+    std::function<void(std::string_view)> missing;
 };
 
 class SoundStream {
 public:
-    /// It plays at once.
-    static base::Result<SoundStream> open(SoundCallbacks callbacks);
+    /// It plays as soon as there is an output.
+    void start(const SoundCallbacks& callbacks);
 
 private:
-    struct Device;
-    std::shared_ptr<Device> device;
+    std::jthread thread;
 };
 
 } // namespace platform

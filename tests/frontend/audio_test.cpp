@@ -29,7 +29,7 @@ struct Speaker {
     std::vector<f32> play(size_t frames, u32 channels = 2) {
         std::vector<f32> samples(frames * channels, 9);
         output.queue->with([&](AudioQueue& locked) {
-            read_frames(locked, {device_rate, channels}, samples);
+            read_frames(locked, {device_rate, channels, extra_delay}, samples);
         });
         return samples;
     }
@@ -38,8 +38,9 @@ struct Speaker {
     std::vector<StereoSample> listen(f64 speed) {
         constexpr size_t buffer = 1024;
         std::vector<StereoSample> heard;
+        const u32 ahead = pushed;
         while (heard.size() < 8 * device_rate) {
-            while (pushed / console_sample_rate < speed * heard.size() / device_rate)
+            while ((pushed - ahead) / console_sample_rate < speed * heard.size() / device_rate)
                 push_sine(samples_a_frame);
             const auto samples = play(buffer);
             for (size_t i = 0; i < buffer; ++i) heard.push_back({base::sat<i16>(samples[2 * i] * 32768)});
@@ -50,18 +51,30 @@ struct Speaker {
     AudioQueue queue() const { return output.queue->with(std::identity{}); }
 
     AudioOutput output;
+    f32 extra_delay = 0;
     u32 pushed = 0;
 };
 
 } // namespace
 
-TEST_CASE("a slow console sounds clean, at its own pitch") {
-    for (const f64 speed : {1.0, 0.95, 0.8, 0.7}) {
-        CAPTURE(speed);
+TEST_CASE("a slow console sounds clean, at its own pitch, and so does sound that catches up") {
+    struct Case {
+        f64 speed;
+        u32 ahead = 0;
+        f32 extra_delay = 0;
+        size_t most_left = 5200;
+    };
+    for (const Case& each :
+         {Case{1}, {0.95}, {0.8}, {0.7}, {0.7, 0, 0.064f}, {1, 12000}, {1, 12000, 0.064f, 3100}}) {
+        CAPTURE(each.speed);
+        CAPTURE(each.extra_delay);
         Speaker speaker;
-        const auto all = speaker.listen(speed);
-        keep_sound(fmt::format("sine_at_{}", speed), all, device_rate);
+        speaker.extra_delay = each.extra_delay;
+        speaker.push_sine(each.ahead);
+        const auto all = speaker.listen(each.speed);
+        keep_sound(fmt::format("sine_at_{}_{}_ahead", each.speed, each.ahead), all, device_rate);
         CHECK(audio_take_underruns(speaker.output) == 0);
+        CHECK(speaker.queue().size() < each.most_left);
         CHECK(speaker.output.stretcher.input.size() < 2000);
 
         const auto heard = std::span(all).subspan(device_rate / 4);
@@ -95,9 +108,9 @@ TEST_CASE("without stretching the sound passes unchanged, after it has faded in"
         error = std::max(error, std::abs(output[i].left - input[i].left));
     CHECK(error < 1e-6f);
 
-    steer_ratio(stretcher, 0);
+    steer_ratio(stretcher, 0, 4096);
     CHECK(stretcher.ratio == 1.2);
-    for (int i = 0; i < 24; ++i) steer_ratio(stretcher, 2048);
+    for (int i = 0; i < 24; ++i) steer_ratio(stretcher, 2048, 4096);
     CHECK(stretcher.ratio == 1);
 }
 

@@ -7,7 +7,7 @@ from array import array
 from pathlib import Path
 
 from morvek_case import TITLES
-from window_case import WindowCase
+from window_case import PATIENCE, WindowCase
 
 RED, GREEN, BLUE, YELLOW = 0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00
 LEFT_EYE, RIGHT_EYE, BOTTOM = 0x304070, 0x704030, 0x306040
@@ -210,6 +210,8 @@ if sys.argv[1] != "--version":
         self.expect("presenting with the none backend")
         speaker.kill()
         self.expect("sound output, a device is no longer there")
+        # As when a sound server is restarted.
+        self.spawn(["head", "--bytes=100000", cable], stdout=subprocess.DEVNULL).wait(PATIENCE)
         self.quit()
 
     def test_what_cannot_start_ends_with_a_sentence(self):

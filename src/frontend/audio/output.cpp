@@ -6,26 +6,35 @@ namespace frontend {
 
 namespace {
 
-constexpr base::Log logger{"morvek::audio"};
+constexpr base::Log logger{"morvek::audio"}, start_logger{"morvek"};
 
 void wait_for_full_queue(AudioQueue& queue) {
     queue.waiting = true;
-    queue.refill_level = AudioQueue::usual_level;
+    queue.refill_level = queue.usual_level;
     queue.underruns = 0;
+}
+
+/// The device has something left to play, so sound that is late may still be in time.
+void wait_for_sound(base::Guarded<AudioQueue>& queue, platform::SoundFormat format, size_t samples) {
+    using Clock = std::chrono::steady_clock;
+    const f64 seconds = 1.0 * samples / (format.channels * format.rate);
+    const f64 wanted = seconds * console_sample_rate + 2;
+    const auto is_served = [&](const AudioQueue& now) { return now.waiting || now.size() > wanted; };
+    const auto too_late = Clock::now() + std::chrono::duration<f64>(format.extra_delay - seconds);
+    while (!queue.with(is_served) && Clock::now() < too_late)
+        std::this_thread::sleep_for(std::chrono::milliseconds{1});
 }
 
 } // namespace
 
-base::Result<AudioOutput> audio_output_open() {
-    AudioOutput output;
+void audio_output_open(AudioOutput& output) {
     const auto fill = [queue = output.queue](platform::SoundFormat format, std::span<f32> samples) {
+        wait_for_sound(*queue, format, samples.size());
         queue->with([&](AudioQueue& locked) { read_frames(locked, format, samples); });
     };
     const auto error = [](std::string_view reason) { logger.warn("sound output, {}", reason); };
-    auto stream = platform::SoundStream::open({fill, error});
-    TRY(stream);
-    output.stream = std::move(*stream);
-    return output;
+    const auto missing = [](std::string_view reason) { start_logger.warn("no sound, {}", reason); };
+    output.stream.start({fill, error, missing});
 }
 
 void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample> samples) {
@@ -34,7 +43,11 @@ void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample>
         output.stretcher.input.push_back({sample.left * gain, sample.right * gain});
 
     // The device does not have to wait while the stretcher searches.
-    steer_ratio(output.stretcher, output.queue->with([](AudioQueue& queue) { return queue.size(); }));
+    output.queue->with([&](AudioQueue& queue) {
+        // While nobody plays it, there is nothing to catch up with.
+        const size_t most = queue.waiting ? queue.usual_level : queue.size();
+        steer_ratio(output.stretcher, std::min(queue.size(), most), queue.usual_level);
+    });
     std::vector<StereoFrame> stretched;
     stretched.reserve(2 * output.stretcher.input.size());
     stretch(output.stretcher, stretched);
@@ -47,7 +60,7 @@ void audio_reset(AudioOutput& output) {
 
 void audio_clear(AudioOutput& output) {
     output.queue->with([](AudioQueue& queue) {
-        queue = {.last = queue.last};
+        queue = {.usual_level = queue.usual_level, .last = queue.last};
         wait_for_full_queue(queue);
     });
     output.stretcher = {};

@@ -17,7 +17,8 @@ struct AudioOutput {
     f32 volume = 1;
 };
 
-base::Result<AudioOutput> audio_output_open();
+/// Where the computer has no output, it plays as soon as there is one.
+void audio_output_open(AudioOutput& output);
 
 /// Once a frame, also without samples: that keeps the stretcher going.
 void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample> samples);

@@ -2,15 +2,18 @@
 
 #include <algorithm>
 
+#include "base/sat.h"
+
 namespace frontend {
 
 namespace {
 
 /// A little more than 1 while too much is queued, and less while too little: the console's clock and the
 /// device's never quite agree.
-f64 speed_correction(size_t queued) {
-    constexpr f64 most = 0.005, level = AudioQueue::usual_level;
-    return 1 + most * std::clamp((static_cast<f64>(queued) - level) / level, -1.0, 1.0);
+f64 speed_correction(const AudioQueue& queue) {
+    constexpr f64 most = 0.005;
+    const f64 queued = queue.size(), level = queue.usual_level;
+    return 1 + most * std::clamp((queued - level) / level, -1.0, 1.0);
 }
 
 StereoFrame between(StereoFrame from, StereoFrame to, f32 part) {
@@ -38,7 +41,7 @@ StereoFrame audio_ring_read(AudioQueue& queue, f64 step) {
     queue.last = between(between(from, to, part), queue.before, queue.part_before);
     constexpr f32 inaudible = 0.001f;
     queue.part_before = queue.part_before > inaudible ? queue.part_before * fade : 0;
-    queue.phase += step * speed_correction(queue.size());
+    queue.phase += step * speed_correction(queue);
     for (; queue.phase >= 1 && queue.size() > 1; queue.phase -= 1) ++queue.played;
     return queue.last;
 }
@@ -48,13 +51,14 @@ StereoFrame audio_ring_read(AudioQueue& queue, f64 step) {
 void append_frames(AudioQueue& queue, std::span<const StereoFrame> frames) {
     constexpr size_t most = 16384;
     queue.frames.insert(queue.frames.end(), frames.begin(), frames.end());
-    const size_t kept = queue.size() > most ? AudioQueue::usual_level : queue.size();
+    const size_t kept = queue.size() > most ? queue.usual_level : queue.size();
     queue.frames.erase(queue.frames.begin(), queue.frames.end() - kept);
     queue.played = 0;
 }
 
 void read_frames(AudioQueue& queue, platform::SoundFormat format, std::span<f32> samples) {
     const f64 step = console_sample_rate / format.rate;
+    queue.usual_level = AudioQueue::full_level - base::sat<size_t>(format.extra_delay * console_sample_rate);
     std::ranges::fill(samples, 0.0f);
     for (size_t at = 0; at + format.channels <= samples.size(); at += format.channels) {
         const StereoFrame frame = audio_ring_read(queue, step);

@@ -12,9 +12,11 @@ namespace frontend {
 inline constexpr f64 console_sample_rate = 32728.498046875;
 
 struct AudioQueue {
-    /// What the reader steers towards, an eighth of a second; and what is enough to go on after running dry.
-    static constexpr size_t usual_level = 4096, low_level = 1024;
+    /// An eighth of a second; and what is enough to go on after running dry.
+    static constexpr size_t full_level = 4096, low_level = 1024;
 
+    /// What the reader steers towards: the full level, less what waits in the device instead.
+    size_t usual_level = full_level;
     /// Those before `played` are over.
     std::vector<StereoFrame> frames;
     size_t played = 0;

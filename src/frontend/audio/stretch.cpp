@@ -96,12 +96,17 @@ void drop_used_input(TimeStretcher& stretcher, size_t next_place) {
 
 } // namespace
 
-void steer_ratio(TimeStretcher& stretcher, size_t queued) {
-    constexpr f64 enough = 2048, easing = 0.2, next_to_nothing = 1.001;
-    const f64 target = 1 + std::max(enough - static_cast<f64>(queued), 0.0) / enough;
+void steer_ratio(TimeStretcher& stretcher, size_t queued, size_t usual_level) {
+    constexpr f64 easing = 0.2, next_to_nothing = 0.001, least = 0.8, usual_swing = 1024;
+    const f64 left = queued, too_much = usual_level + usual_swing;
+    // A slow console needs more in the queue than one that only faltered.
+    const f64 enough = stretcher.ratio > 1 ? 2048 : usual_level / 2;
+    const f64 target = left < enough     ? 2 - left / enough
+                       : left > too_much ? std::max(too_much / left, least)
+                                         : 1;
     stretcher.ratio += (target - stretcher.ratio) * easing;
     // At exactly 1 there is nothing to search for.
-    if (target == 1 && stretcher.ratio < next_to_nothing) stretcher.ratio = 1;
+    if (target == 1 && std::abs(stretcher.ratio - 1) < next_to_nothing) stretcher.ratio = 1;
 }
 
 void stretch(TimeStretcher& stretcher, std::vector<StereoFrame>& output) {

@@ -1,5 +1,6 @@
 // Makes sound last longer at the same pitch, when the console delivers it more slowly than the device plays
-// it: overlapping segments are cut where they continue each other best. It never shortens. Main thread only.
+// it, and shorter when it trails. Overlapping segments are cut where they continue each other best. For the
+// main thread only.
 #pragma once
 
 #include <array>
@@ -28,12 +29,12 @@ struct TimeStretcher {
     std::optional<size_t> previous;
     /// The last segment's second half, faded out: the next one is laid over it.
     std::array<StereoFrame, step> tail{};
-    /// From 1, at which the sound passes unchanged, to 2.
+    /// From 0.8 to 2; at 1 the sound passes unchanged.
     f64 ratio = 1;
 };
 
-/// Eases the ratio towards what the device needs, with that many frames left to play.
-void steer_ratio(TimeStretcher& stretcher, size_t queued);
+/// Eases the ratio towards what the device needs, with `queued` frames left to play.
+void steer_ratio(TimeStretcher& stretcher, size_t queued, size_t usual_level);
 
 /// Appends to `output` all that the input allows.
 void stretch(TimeStretcher& stretcher, std::vector<StereoFrame>& output);

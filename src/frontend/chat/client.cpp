@@ -5,6 +5,7 @@
 #include "base/bytes.h"
 #include "base/socket.h"
 #include "base/text.h"
+#include "base/thread.h"
 #include "core/room/protocol.h"
 
 namespace frontend {
@@ -80,12 +81,6 @@ std::optional<ChatMessage> parse_message(std::string_view fields, std::string_vi
 void append(History& history, ChatMessage message) {
     if (history.size() >= max_chat_history) history.pop_front();
     history.push_back(std::move(message));
-}
-
-void rest(Duration time, const std::stop_token& stop) {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, stop, time, [] { return false; });
 }
 
 struct Client {
@@ -206,7 +201,7 @@ void chat_overlay_client(const ChatIdentity& identity, base::Guarded<ChatShared>
     while (!stop.stop_requested()) {
         const auto [status, pause] = client.attempt();
         client.set_status(status);
-        rest(pause, stop);
+        base::rest(pause, stop);
     }
 }
 

@@ -20,10 +20,7 @@ base::Result<std::stop_source> DeviceThread::begin(Session session) {
 
 void DeviceThread::end_soon() {
     auto started = base::start_thread(name, [session = latest](const std::stop_token& resumed) mutable {
-        std::mutex alone;
-        std::unique_lock lock(alone);
-        std::condition_variable_any().wait_for(lock, resumed, std::chrono::seconds(2), [] { return false; });
-        if (!resumed.stop_requested()) session.request_stop();
+        if (base::rest(std::chrono::seconds{2}, resumed)) session.request_stop();
     });
     if (started)
         countdown = std::move(*started);

@@ -19,15 +19,10 @@ f32 next_noise(u32& state) {
     return static_cast<f32>(state >> 8) * 0x1p-23f - 1;
 }
 
-void wait_for_stop(const std::stop_token& stop) {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait(lock, stop, [] { return false; });
-}
-
-void microphone_stream(base::Guarded<MicrophoneRing>& ring, const std::stop_token& stop) {
+/// Until asked to stop, or until the sound server is gone.
+base::Result<void> listen(base::Guarded<MicrophoneRing>& ring, const std::stop_token& stop) {
     auto stream = platform::RecordingStream::find();
-    if (!stream) return logger.warn("there is no microphone to listen with");
+    if (!stream) return base::fail("there is no microphone to listen with");
     const platform::SoundFormat format = stream->format();
     ring.with([&](MicrophoneRing& locked) { locked.rate = format.rate; });
 
@@ -36,13 +31,19 @@ void microphone_stream(base::Guarded<MicrophoneRing>& ring, const std::stop_toke
     };
     const auto error = [](std::string_view reason) { logger.warn("the microphone, {}", reason); };
     if (const auto started = stream->start({take, error}); !started)
-        return logger.warn("the microphone can't be opened, {}", started.error());
+        return base::fail("the microphone can't be opened, {}", started.error());
     logger.info("the microphone is on, {} at {} Hz", stream->device_name().value_or("the microphone"),
                 format.rate);
 
-    wait_for_stop(stop);
+    stream->wait_until_lost(stop);
     stream.reset();
     logger.info("the microphone is off");
+    return {};
+}
+
+void microphone_stream(base::Guarded<MicrophoneRing>& ring, const std::stop_token& stop) {
+    if (const auto heard = listen(ring, stop); !heard) return logger.warn("{}", heard.error());
+    while (base::rest(std::chrono::seconds{1}, stop)) static_cast<void>(listen(ring, stop));
 }
 
 } // namespace

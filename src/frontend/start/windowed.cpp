@@ -26,10 +26,9 @@ void open_gamepads(App& app) {
 }
 
 void open_sound(App& app) {
-    auto output = audio_output_open();
-    if (!output) return logger.warn("no sound, {}", output.error());
-    output->volume = volume_in_force(app.settings);
-    app.audio = std::move(*output);
+    AudioOutput& output = app.audio.emplace();
+    output.volume = volume_in_force(app.settings);
+    audio_output_open(output);
 }
 
 base::Result<void> open_window(App& app) {
