@@ -24,12 +24,13 @@ void show_menus(UiFrame& frame) {
         show_library(frame);
     }
 
+    // Before what may lie over it: a window that closes still takes the keyboard for the rest of the frame.
+    if (frame.keyboard_request) show_keyboard(frame);
     if (ui.settings_open) show_and_apply(frame, show_settings);
     if (!ui.settings_open) ui.binding_key = ui.binding_button = std::nullopt;
     if (ui.game_settings_for) show_and_apply(frame, show_per_game_settings);
     if (ui.multiplayer_open) show_and_apply(frame, show_multiplayer);
     if (ui.cheats_open && frame.cheat_rows) show_cheats(frame);
-    if (frame.keyboard_request) show_keyboard(frame);
     if (ui.recompile_prompt) show_recompile_prompt(frame);
     if (ui.shared_save_prompt) show_shared_save_prompt(frame);
     if (ui.message) show_message(frame);

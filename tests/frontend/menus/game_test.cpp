@@ -372,6 +372,16 @@ TEST_CASE_FIXTURE(Clicking, "a request that follows another at once starts from 
     CHECK(value_of("Text") == "Second");
 }
 
+TEST_CASE_FIXTURE(Clicking, "a title's field has the keyboard again once the settings over it are closed") {
+    const core::KeyboardRequest request{.max_length = 20, .buttons = {"OK"}};
+    stage([&](UiFrame& frame) { frame.keyboard_request = &request; });
+    app.ui.settings_open = true;
+    settle();
+    press(Key::Escape);
+    type("Ada");
+    CHECK(value_of("Text") == "Ada");
+}
+
 TEST_CASE_FIXTURE(Clicking, "a hint that does not fit the field stands above it") {
     core::KeyboardRequest request{"How many?", "", 20, {"OK"}};
     stage([&](UiFrame& frame) { frame.keyboard_request = &request; });
