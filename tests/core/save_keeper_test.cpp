@@ -296,7 +296,8 @@ TEST_CASE_FIXTURE(Interrupted,
     }
 }
 
-TEST_CASE_FIXTURE(Interrupted, "a save too large to be compared is not finished where a part of it has gone") {
+TEST_CASE_FIXTURE(Interrupted,
+                  "a save too large to be compared is not finished where a part of it has gone") {
     const files::path place = other_disk / "save";
     copy_tree(disk, other_disk);
     files::remove(place / "a");

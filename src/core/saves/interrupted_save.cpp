@@ -66,9 +66,8 @@ Origin origin_of(const SaveLayer& layer, const std::string& name, const SaveChan
         const File* const file = entry ? std::get_if<File>(entry) : nullptr;
         return file ? *file : nothing;
     };
-    return is_mixture(file_of(found), file_of(before), file_of(after), kept)
-               ? Origin::interrupted_save
-               : Origin::somebody_else;
+    return is_mixture(file_of(found), file_of(before), file_of(after), kept) ? Origin::interrupted_save
+                                                                             : Origin::somebody_else;
 }
 
 /// The folder as it is now, against what the program knew of it.
