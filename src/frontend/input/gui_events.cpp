@@ -16,11 +16,11 @@ bool is_kept_back(const App& app, platform::KeyEvent event) {
     return event.key == platform::Key::Tab || !gui_wants_key(app, event.key);
 }
 
+} // namespace
+
 bool is_enter(platform::Key key) {
     return key == platform::Key::Enter || key == platform::Key::NumpadEnter;
 }
-
-} // namespace
 
 void offer_to_gui(App& app, const platform::WindowEvent& event) {
     if (!app.window.gui) return;

@@ -54,8 +54,8 @@ struct HeldInput {
     bool turbo_key = false;
     /// The key that has just saved or loaded a state. Until the next frame it would only do the same again.
     std::optional<platform::Key> state_key;
-    /// The key that was pressed for the menus. Should they close, its repeats are still not the game's.
-    std::optional<platform::Key> menu_key;
+    /// The Enter key that was pressed for the menus. Should they close, its repeats are still not the game's.
+    std::optional<platform::Key> menu_enter;
     /// The key that blows into the microphone; the microphone's source reads it.
     std::shared_ptr<std::atomic<bool>> blowing = std::make_shared<std::atomic<bool>>(false);
 };

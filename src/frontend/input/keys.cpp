@@ -126,8 +126,9 @@ void on_press(App& app, KeyEvent event) {
     if (taken_by_capture(app, event.key) || taken_by_chat(app, event) || taken_by_menu(app, event)) return;
     if (!event.repeat) run_window_hotkey(app, event.key);
     const bool for_game = attention(app).keyboard == KeyboardOwner::game && !gui_wants_key(app, event.key);
-    if (!event.repeat) app.held.menu_key = for_game ? std::nullopt : std::optional(event.key);
-    if (!for_game || app.held.menu_key == event.key) return;
+    if (!event.repeat)
+        app.held.menu_enter = !for_game && is_enter(event.key) ? std::optional(event.key) : std::nullopt;
+    if (!for_game || app.held.menu_enter == event.key) return;
     if (!event.repeat && is_free(app, event.key)) run_game_hotkey(app, event.key);
     map_key_to_pad(app.held.keyboard_pad, event.key, true);
 }

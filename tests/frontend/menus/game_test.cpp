@@ -257,6 +257,15 @@ TEST_CASE_FIXTURE(InGame, "the keyboard alone works the menu, and its keys are t
     CHECK(printed_text(system()).ends_with("buttons 80\nbuttons 0\n"));
 }
 
+TEST_CASE_FIXTURE(InGame, "a control that is held down in the menu works as soon as the game goes on") {
+    press(Key::Escape);
+    send(platform::KeyEvent{Key::ArrowRight, true});
+    click({"Resume", "Paused"});
+    CHECK(app.held.keyboard_pad.buttons == 0);
+    send(platform::KeyEvent{Key::ArrowRight, true, true});
+    CHECK(app.held.keyboard_pad.buttons != 0);
+}
+
 TEST_CASE_FIXTURE(InGame, "cheats are typed, switched and read again, while the game gets none of it") {
     app.ui.cheats_open = true;
     fill_in("Name", "Moon jump");
