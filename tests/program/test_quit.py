@@ -67,7 +67,7 @@ class Quit(MenuCase):
 
     def test_a_slow_disk_gets_the_last_settings(self):
         self.start_display()
-        self.start("--mute", TITLES / "coins.cxi", LD_PRELOAD=str(BUILD / "bin" / "slow_disk.so"))
+        self.start("--mute", TITLES / "coins.cxi", LD_PRELOAD="slow_disk.so")
         self.find_window("Morvek - ")
         self.eventually(self.settings.exists, True)
         # The second one waits for the first.
