@@ -87,8 +87,9 @@ class WindowCase(MorvekCase):
             self.do("key F1", f"morvek] {answer}")
 
     def eventually(self, look, wanted):
-        deadline = time.monotonic() + PATIENCE
-        while (seen := look()) != wanted and time.monotonic() < deadline and self.program.poll() is None:
+        """Nothing more comes once the program has ended, unless that is what was waited for before."""
+        deadline, code = time.monotonic() + PATIENCE, self.program.poll()
+        while (seen := look()) != wanted and time.monotonic() < deadline and self.program.poll() == code:
             time.sleep(0.02)
         self.assertEqual(seen, wanted, self.log())
 
