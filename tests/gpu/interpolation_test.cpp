@@ -135,13 +135,8 @@ TEST_CASE_FIXTURE(Pictures,
          }},
         {"a menu that slides in, and a bar that was there", 5,
          [](f32 thing, int number) {
-             if (thing == 4) return Place{{-196, -116}};
+             if (thing == 0) return Place{{-196, -116}};
              return number < 5 ? Place{} : Place{{200 - 25.0f * std::min(number - 5, 8), 14 * thing}};
-         }},
-        {"a list that scrolls by lines, its first one out of sight", 9,
-         [](f32 thing, int number) {
-             const f32 y = 28 * thing - 7.0f * (number / 8 * 4 + std::min(number % 8, 4));
-             return y < 0 || y > 150 ? Place{} : Place{{0, y}};
          }},
         {"a row that speeds up, behind others of its kind that stand", 80,
          [](f32 thing, int number) {

@@ -18,11 +18,10 @@ constexpr size_t max_known_programs = 4096;
 
 /// Among more like draws than twice this, a match is sought only so far to either side.
 constexpr size_t search_reach = 16;
-/// Titles mostly keep to their order, so the draw whose turn it is may be so many times farther off; less so
-/// where all start to move and the first may have left.
-constexpr f32 trust_in_order = 4, trust_in_first = 1.5f;
-/// Things are often drawn in pairs, such as text and its shadow, so a draw has two neighbours on either side.
-constexpr size_t neighbors = 2;
+/// Titles mostly keep to their order, so the draw at the same place in it may be so many times farther off.
+constexpr f32 trust_in_order = 4;
+/// A draw that is farther from its best match than this, as a share of the way from there to the next, is
+/// new, if the match was moving.
 constexpr f32 max_share_of_way = 0.7f;
 constexpr u8 mark_of_a_jump = 4;
 
@@ -84,6 +83,18 @@ f32 distance(const FloatUniforms& a, const FloatUniforms& b, const UniformRoles&
     return std::isnan(sum) ? std::numeric_limits<f32>::infinity() : sum;
 }
 
+/// From a draw to the next one on either side of it, the nearer of the two. Those at its very place don't
+/// count.
+f32 way_to_neighbor(const DrawRecord& record, size_t index, const UniformRoles& roles) {
+    f32 way = std::numeric_limits<f32>::infinity();
+    for (const size_t other : {index - 1, index + 1}) {
+        const f32 apart =
+            other < record.size() ? distance(record[index].uniforms, record[other].uniforms, roles) : 0;
+        if (apart > 0) way = std::min(way, apart);
+    }
+    return way;
+}
+
 /// `place`, moved by the step from `from` to `to`.
 FloatUniforms moved(const FloatUniforms& place, const FloatUniforms& from, const FloatUniforms& to) {
     FloatUniforms result;
@@ -93,78 +104,62 @@ FloatUniforms moved(const FloatUniforms& place, const FloatUniforms& from, const
     return result;
 }
 
-/// Whether the draw that is `off` from its best match has come in just now. Where the match moves steadily,
-/// it has as soon as it is far off. Otherwise it may have started at once, and is new only if it stands where
-/// the row that ends with the match would go on.
-bool is_new(const FloatUniforms& uniforms, f32 off, const DrawRecord& before, size_t best, bool steady,
-            const UniformRoles& roles) {
-    const DrawOccurrence& match = before[best];
-    const size_t end = std::min(best + neighbors + 1, before.size());
-    for (size_t index = best - std::min(best, neighbors); index < end; ++index) {
-        const FloatUniforms& neighbor = before[index].uniforms;
-        const f32 way = distance(neighbor, match.uniforms, roles);
-        if (way == 0) continue;
-        if (steady ? off > max_share_of_way * way
-                   : distance(moved(match.expected, neighbor, match.uniforms), uniforms, roles) <
-                         max_share_of_way * off)
-            return true;
+/// Whether a draw that is `off` from its best match stands where the row that ends with that would go on.
+bool continues_row(const DrawRecord& record, size_t best, const FloatUniforms& uniforms, f32 off,
+                   const UniformRoles& roles) {
+    const FloatUniforms& end = record[best].uniforms;
+    // Things are often drawn in pairs, such as text and its shadow.
+    for (const size_t other : {best - 2, best - 1, best + 1, best + 2}) {
+        if (other >= record.size() || distance(record[other].uniforms, end, roles) == 0) continue;
+        const FloatUniforms next = moved(end, record[other].uniforms, end);
+        if (distance(next, uniforms, roles) < max_share_of_way * off) return true;
     }
     return false;
 }
 
-/// Finds the last draw of `current` in the picture before: the free one that would be nearest by now. Null
-/// for a draw that is new.
-DrawOccurrence* find_match(DrawRecord& before, DrawRecord& current, const UniformRoles& roles) {
-    DrawOccurrence& now = current.back();
-    const DrawOccurrence* const last = current.size() > 1 ? &now - 1 : nullptr;
-    const size_t turn = now.next_turn = last ? last->next_turn : 0;
-    const bool is_free = turn < before.size() && !before[turn].used;
-    // It may have stopped.
-    if (is_free && distance(before[turn].uniforms, now.uniforms, roles) == 0) {
-        now.is_steady = true;
-        return &before[turn];
-    }
+/// Whether nobody can tell where the draw will go: it stood, or has not gone on as it did.
+bool may_go_anywhere(const DrawOccurrence& draw, const UniformRoles& roles) {
+    return draw.is_erratic || draw.mark == mark_of_a_jump ||
+           distance(draw.expected, draw.uniforms, roles) == 0;
+}
+
+/// The free draw that would be nearest by now if each went on as it did: in a row of like things that moves
+/// fast, the one that was nearest is another. Null for a draw that is new.
+DrawOccurrence* find_match(DrawRecord& before, size_t place, const FloatUniforms& uniforms,
+                           const UniformRoles& roles) {
+    const bool has_twin = place < before.size() && !before[place].used;
+    // It may also have stopped.
+    if (has_twin && distance(before[place].uniforms, uniforms, roles) == 0) return &before[place];
 
     size_t best = before.size();
-    f32 off = 0, best_distance = std::numeric_limits<f32>::infinity();
+    f32 best_distance = std::numeric_limits<f32>::infinity();
     const auto consider = [&](size_t index, f32 trust) {
+        if (before[index].used) return;
         const DrawOccurrence& draw = before[index];
-        if (draw.used) return;
-        f32 apart = distance(draw.expected, now.uniforms, roles);
-        // Few jumps are followed by another.
-        if (draw.mark == mark_of_a_jump)
-            apart = std::min(apart, distance(draw.uniforms, now.uniforms, roles));
-        if (best < before.size() && apart / trust >= best_distance) return;
+        f32 apart = distance(draw.expected, uniforms, roles) / trust;
+        if (draw.is_erratic || draw.mark == mark_of_a_jump)
+            apart = std::min(apart, distance(draw.uniforms, uniforms, roles) / trust);
+        if (best < before.size() && apart >= best_distance) return;
         best = index;
-        best_distance = apart / trust;
-        off = apart;
+        best_distance = apart;
     };
 
-    if (is_free) {
-        const bool starts = !last && distance(before[turn].expected, before[turn].uniforms, roles) == 0;
-        consider(turn, starts ? trust_in_first : trust_in_order);
-    }
+    if (has_twin) consider(place, trust_in_order);
     const bool many = before.size() > 2 * search_reach;
-    const size_t first = many ? turn - std::min(turn, search_reach) : 0;
-    const size_t end = many ? std::min(turn + search_reach, before.size()) : before.size();
+    const size_t first = many ? place - std::min(place, search_reach) : 0;
+    const size_t end = many ? std::min(place + search_reach, before.size()) : before.size();
     for (size_t index = first; index < end && best_distance > 0; ++index) {
-        if (index != turn) consider(index, 1);
+        if (index != place) consider(index, 1);
     }
+    if (best == before.size()) return nullptr;
 
-    // What is new goes on like its neighbour.
-    const auto come_in_with = [&](const DrawOccurrence& other) {
-        if (other.mark != mark_of_a_jump) now.expected = moved(now.uniforms, other.uniforms, other.expected);
-        return nullptr;
-    };
-    if (best == before.size()) return last ? come_in_with(*last) : nullptr;
-
-    DrawOccurrence& match = before[best];
-    const f32 surprise = distance(match.expected, now.uniforms, roles);
-    const bool goes_on = match.is_steady && distance(match.expected, match.uniforms, roles) > 0;
-    if (is_new(now.uniforms, off, before, best, goes_on, roles)) return come_in_with(match);
-    now.is_steady = 4 * surprise <= distance(match.uniforms, now.uniforms, roles);
-    if (off < surprise) match.expected = match.uniforms;
-    return &match;
+    const f32 off = best == place ? best_distance * trust_in_order : best_distance;
+    if (off == 0) return &before[best];
+    // Things that start to move at once are as far off as new ones.
+    const bool is_new = may_go_anywhere(before[best], roles)
+                            ? continues_row(before, best, uniforms, off, roles)
+                            : off > max_share_of_way * way_to_neighbor(before, best, roles);
+    return is_new ? nullptr : &before[best];
 }
 
 bool looks_like_index(f32 value) {
@@ -224,12 +219,18 @@ FloatUniforms* interpolate_draw_uniforms(FrameInterpolator& interpolator, const 
 
     const UniformRoles& roles = uniform_roles(interpolator, registers, vertex_unit);
     DrawRecord& candidates = earlier->second;
-    DrawOccurrence* const before = find_match(candidates, record, roles);
-    if (!before) return nullptr;
+    DrawOccurrence* const before = find_match(candidates, place, now.uniforms, roles);
+    if (!before) {
+        // It comes in with the others.
+        const DrawOccurrence& like = candidates[std::min(place, candidates.size() - 1)];
+        if (like.mark != mark_of_a_jump) now.expected = moved(now.uniforms, like.uniforms, like.expected);
+        return nullptr;
+    }
     before->used = true;
-    now.next_turn = before - candidates.data() + 1;
     now.mark = before->mark - (before->mark > 0);
     now.expected = moved(now.uniforms, before->uniforms, now.uniforms);
+    now.is_erratic =
+        2 * distance(before->expected, now.uniforms, roles) > distance(before->uniforms, now.uniforms, roles);
     ++counters.matched;
 
     const Motion motion = blend(*before, now.uniforms, roles, interpolator.blended);

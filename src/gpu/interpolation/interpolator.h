@@ -22,12 +22,10 @@ struct DrawOccurrence {
     FloatUniforms expected{};
     /// Counts down the pictures in which another jump is a repeated one.
     u8 mark = 0;
-    /// It was where it was expected.
-    bool is_steady = false;
+    /// It was not where it was expected, by half of its step or more.
+    bool is_erratic = false;
     /// A draw of the next picture has been matched with this one.
     bool used = false;
-    /// Which one of the picture before comes after its match there.
-    size_t next_turn = 0;
 };
 
 /// The draws of a picture that have the same program, vertices and buffers, in their order.
