@@ -308,6 +308,22 @@ TEST_CASE_FIXTURE(Interrupted,
     CHECK(*base::read_text_file(other_disk / "save interrupted 1970-01-01 00.00.00/b") == "new");
 }
 
+TEST_CASE_FIXTURE(Saves,
+                  "what the title has saved earlier in the evening is its own, though it never reads it") {
+    REQUIRE((write("a", "old") && write("b", "old") && keeper.commit()));
+    wait_for_disk();
+    const TempFolder copy;
+    const files::path place = copy / "home/save";
+    REQUIRE(eventually([&] {
+        REQUIRE((write("b", "new") && keeper.commit()));
+        copy_disk(copy / "home");
+        return has_journals(place);
+    }));
+    put_file(place / "a", "backup");
+    const LogCapture log;
+    CHECK(SaveKeeper(place).take_trouble().has_value());
+}
+
 TEST_CASE_FIXTURE(Interrupted, "files that are none of the title's keep no save from being finished") {
     const files::path place = other_disk / "save";
     put_file(disk / "save/settings of a file manager", "old");

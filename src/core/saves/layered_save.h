@@ -52,7 +52,7 @@ public:
     SaveLayer begun;
     /// The latest first.
     std::vector<std::shared_ptr<const SaveLayer>> committed;
-    /// The files that the title has read.
+    /// What the title has read or saved.
     mutable NameSet used;
 
 private:

@@ -211,7 +211,7 @@ base::Result<void> JournalFiles::begin(const SaveJournal& journal) {
     begun.has_begun = true;
     // Somebody may have tidied up.
     TRY(base::is_file(path_of(save, journal.number)) ? mark(journal.number, Stage::begun) : write(begun));
-    const auto synced = write_to_disk();
+    const auto synced = write_to_disk(journal.number);
     // Systems forget what they could not write, and say so once.
     if (!synced) {
         {
@@ -243,9 +243,10 @@ base::Result<void> JournalFiles::mark(u64 number, Stage stage) {
     return {};
 }
 
-/// All of them: the disk must know which ones count no more before the latest is one of those.
-base::Result<void> JournalFiles::write_to_disk() {
-    for (u64 number = 0; number < journal_count; ++number) {
+/// All of them: the disk must know which ones count no more before the latest is one of those. Later ones are
+/// worth little without the first.
+base::Result<void> JournalFiles::write_to_disk(u64 first) {
+    for (u64 number = first; number < first + journal_count; ++number) {
         const auto file = open(number, false);
         if (file && *file) TRY(base::write_to_disk(file->get()));
     }

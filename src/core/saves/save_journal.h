@@ -28,7 +28,8 @@ struct SaveJournal {
     std::shared_ptr<const SaveLayer> layer;
     /// The save without the layer.
     WholeSave before = {};
-    /// What the title has read of it in this run: its own files, and none that something else has put there.
+    /// What the title has read or saved in this run: its own files, and none that something else has put
+    /// there.
     NameSet used = {};
     /// Whether the folder may have a part of it. Otherwise a later journal can take its place.
     bool has_begun = false;
@@ -89,7 +90,7 @@ private:
 
     base::Result<SharedFile> open(u64 number, bool makes);
     base::Result<void> mark(u64 number, Stage stage);
-    base::Result<void> write_to_disk();
+    base::Result<void> write_to_disk(u64 first);
 
     const std::filesystem::path save;
     std::mutex opening;

@@ -157,6 +157,7 @@ base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
 
     auto layer = std::make_shared<SaveLayer>(last ? *last->layer : SaveLayer());
     layer->add(begun);
+    for (const auto& [name, change] : begun.changes) layers.used.insert(name);
     SaveJournal journal{.number = last_number,
                         .follows = oldest,
                         .saved_at = base::local_time_ms(),
