@@ -85,9 +85,8 @@ TEST_CASE("the room hears what is played, and a title hears that the room is gon
     }
     SUBCASE("the room closes") {
         at.room.reset();
-        at.run_until([&] { return at.log.has("the network ended, reason 4"); });
+        at.run_until([&] { return at.log.has("the network ended, reason 4") && !at.view(); });
         CHECK(at.app.ui.message == "The room closed, or the connection to it was lost.");
-        CHECK_FALSE(at.view());
     }
 }
 
