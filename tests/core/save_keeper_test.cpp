@@ -358,15 +358,16 @@ TEST_CASE_FIXTURE(Interrupted,
     files::create_directory_symlink(stick, place);
     files::rename(stick, path / "away");
     const LogCapture log;
-    SaveKeeper next(place);
-    const HostFolder save{place, ArchiveId::save_data, &next};
-    CHECK(next.take_trouble().has_value());
-    CHECK_FALSE(host_archive_format(save, {}));
-    files::rename(path / "away", stick);
-    // Once the title changes something, it has the last save.
-    REQUIRE(host_archive_create_file(save, "later", 0));
-    whole["later"];
-    CHECK(contents_of(save) == whole);
+    {
+        SaveKeeper without(place);
+        const HostFolder save{place, ArchiveId::save_data, &without};
+        CHECK(without.take_trouble().has_value());
+        CHECK_FALSE(host_archive_format(save, {}));
+        // The title may take it for a first start.
+        files::rename(path / "away", stick);
+        CHECK_FALSE(host_archive_format(save, {}));
+    }
+    CHECK(next_start(other_disk) == whole);
 }
 
 TEST_CASE("a save that waits is never unreadable after an update") {

@@ -6,7 +6,7 @@
 //   changed by somebody else    is what is there now                         the interrupted save, whole
 //   both at once                is finished                                  the folder as it was found
 //   gone                        is gone                                      the interrupted save, whole
-//   cannot be read now          waits
+//   cannot be read now          waits for the next start, and this run saves nothing
 //
 // Files that the title has neither used nor changed make no difference.
 #pragma once

@@ -47,11 +47,12 @@ SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), la
     for (; !claimed && std::chrono::steady_clock::now() < enough; claimed = claim_save())
         std::this_thread::sleep_for(10ms);
     if (claimed) return;
-    saves_log.warn("the last save in {} has to wait, {}", base::path_to_text(folder), claimed.error());
-    trouble = fmt::format(
-        "The game's last save was interrupted and can't be put into its folder now, {}. Until then "
-        "the game can't save.",
-        claimed.error());
+    missed = claimed.error();
+    saves_log.warn("the last save in {} has to wait, {}", base::path_to_text(folder), *missed);
+    trouble =
+        fmt::format("The game's last save was interrupted and can't be finished now, {}. The game can't save "
+                    "until it is started again.",
+                    *missed);
 }
 
 SaveKeeper::~SaveKeeper() {
@@ -92,6 +93,7 @@ base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_
 
 base::Result<void> SaveKeeper::claim_save() {
     if (is_ours) return {};
+    if (missed) return *missed;
     if (!lock) {
         std::ignore = base::create_folders(folder.parent_path());
         auto taken = lock_save(folder);

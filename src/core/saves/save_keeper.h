@@ -85,6 +85,9 @@ private:
     /// Also without a lock, where nobody can have one: the disk may have been made read-only.
     bool is_ours = false;
     std::optional<base::FileLock> lock;
+    /// Why the last save could not be had at the start. The title has seen the folder without it, so nothing
+    /// that this run saves may lie over it.
+    std::optional<base::Error> missed;
 
     // For the console's thread alone.
     LayeredSave layers;
