@@ -124,9 +124,10 @@ bool may_go_anywhere(const DrawOccurrence& draw, const UniformRoles& roles) {
 }
 
 /// The free draw that would be nearest by now if each went on as it did: in a row of like things that moves
-/// fast, the one that was nearest is another. Null for a draw that is new.
-DrawOccurrence* find_match(DrawRecord& before, size_t place, const FloatUniforms& uniforms,
-                           const UniformRoles& roles) {
+/// fast, the one that was nearest is another. Null for a draw that is new, which then comes in with the
+/// others.
+DrawOccurrence* find_match(DrawRecord& before, size_t place, DrawOccurrence& now, const UniformRoles& roles) {
+    const FloatUniforms& uniforms = now.uniforms;
     const bool has_twin = place < before.size() && !before[place].used;
     // It may also have stopped.
     if (has_twin && distance(before[place].uniforms, uniforms, roles) == 0) return &before[place];
@@ -151,15 +152,22 @@ DrawOccurrence* find_match(DrawRecord& before, size_t place, const FloatUniforms
     for (size_t index = first; index < end && best_distance > 0; ++index) {
         if (index != place) consider(index, 1);
     }
-    if (best == before.size()) return nullptr;
+    const bool is_any_free = best < before.size();
+    if (is_any_free) {
+        const f32 off = best == place ? best_distance * trust_in_order : best_distance;
+        if (off == 0) return &before[best];
+        // Things that start to move at once are as far off as new ones.
+        const bool is_new = may_go_anywhere(before[best], roles)
+                                ? continues_row(before, best, uniforms, off, roles)
+                                : off > max_share_of_way * way_to_neighbor(before, best, roles);
+        if (!is_new) return &before[best];
+    }
 
-    const f32 off = best == place ? best_distance * trust_in_order : best_distance;
-    if (off == 0) return &before[best];
-    // Things that start to move at once are as far off as new ones.
-    const bool is_new = may_go_anywhere(before[best], roles)
-                            ? continues_row(before, best, uniforms, off, roles)
-                            : off > max_share_of_way * way_to_neighbor(before, best, roles);
-    return is_new ? nullptr : &before[best];
+    const DrawOccurrence& in_its_place = before[std::min(place, before.size() - 1)];
+    const DrawOccurrence& like =
+        is_any_free && may_go_anywhere(in_its_place, roles) ? before[best] : in_its_place;
+    if (like.mark != mark_of_a_jump) now.expected = moved(uniforms, like.uniforms, like.expected);
+    return nullptr;
 }
 
 bool looks_like_index(f32 value) {
@@ -219,13 +227,8 @@ FloatUniforms* interpolate_draw_uniforms(FrameInterpolator& interpolator, const 
 
     const UniformRoles& roles = uniform_roles(interpolator, registers, vertex_unit);
     DrawRecord& candidates = earlier->second;
-    DrawOccurrence* const before = find_match(candidates, place, now.uniforms, roles);
-    if (!before) {
-        // It comes in with the others.
-        const DrawOccurrence& like = candidates[std::min(place, candidates.size() - 1)];
-        if (like.mark != mark_of_a_jump) now.expected = moved(now.uniforms, like.uniforms, like.expected);
-        return nullptr;
-    }
+    DrawOccurrence* const before = find_match(candidates, place, now, roles);
+    if (!before) return nullptr;
     before->used = true;
     now.mark = before->mark - (before->mark > 0);
     now.expected = moved(now.uniforms, before->uniforms, now.uniforms);
