@@ -94,6 +94,8 @@ base::Result<EventLoop> EventLoop::create() {
     if (!base::on_windows && !base::environment_variable("XDG_RUNTIME_DIR") &&
         base::environment_variable("DISPLAY"))
         SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, "x11", SDL_HINT_DEFAULT);
+    // SDL frees the answer of a portal that gave none, for which the library would end the program.
+    base::set_environment_variable("DBUS_FATAL_WARNINGS", "0");
     auto video = Subsystem::start(SDL_INIT_VIDEO);
     TRY(video);
     if (draws_nowhere_unasked()) return base::fail("there is no display");

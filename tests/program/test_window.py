@@ -1,8 +1,11 @@
 """The real program in a window: its keys, pictures, sound and menus."""
 
 import os
+import socket
+import struct
 import subprocess
 import sys
+import threading
 from array import array
 from pathlib import Path
 
@@ -13,6 +16,21 @@ RED, GREEN, BLUE, YELLOW = 0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00
 LEFT_EYE, RIGHT_EYE, BOTTOM = 0x304070, 0x704030, 0x306040
 # The X server's numbers for places on the keyboard.
 KEY_A, KEY_I, KEY_ENTER = "38", "31", "36"
+
+
+def play_failing_portal(bus: socket.socket) -> None:
+    """A desktop's bus that knows a portal, whose file dialog is an error."""
+    connection = bus.accept()[0]
+    with connection, connection.makefile("rb") as sent:
+        while (line := sent.readline()) != b"BEGIN\r\n":
+            connection.sendall(b"OK 00\r\n" if b"AUTH" in line else b"ERROR\r\n")
+        answer = b"org.freedesktop.portal.FileChooser\0"
+        while header := sent.read(16):
+            length, serial, fields = struct.unpack("<4xIII", header)
+            kind = 3 if b"OpenFile" in sent.read(-fields % 8 + fields + length) else 2
+            connection.sendall(struct.pack("<sBxBIII", b"l", kind, 1, 4 + len(answer), serial, 31) +
+                               struct.pack("<4sI4sI8s8s", b"\5\1u", serial, b"\4\1s", 3, b"a.b", b"\x08\1g\0\1s") +
+                               struct.pack("<I", len(answer) - 1) + answer)
 
 
 class WindowTest(WindowCase):
@@ -177,12 +195,15 @@ if sys.argv[1] != "--version":
 
     def test_without_a_picker_on_the_desktop_a_message_says_so(self):
         self.start_display()
-        self.start("--mute", "--renderer", "gl", PATH="/nowhere")
-        self.find_window("Morvek")
-        self.click_accent()
-        # The message's button stands lower and further right.
-        self.eventually(lambda: (self.find_accent() or (0, 0))[0] > 280, True)
-        self.quit()
+        with socket.create_server(("127.0.0.1", 0)) as bus:
+            threading.Thread(target=play_failing_portal, args=[bus], daemon=True).start()
+            for address in "disabled:", f"tcp:host=127.0.0.1,port={bus.getsockname()[1]}":
+                self.start("--mute", "--renderer", "gl", PATH="/nowhere", DBUS_SESSION_BUS_ADDRESS=address)
+                self.find_window("Morvek")
+                self.click_accent()
+                # The message's button stands lower and further right.
+                self.eventually(lambda: (self.find_accent() or (0, 0))[0] > 280, True)
+                self.quit()
 
     def test_a_square_that_hops_is_seen_half_way_too(self):
         self.put(self.settings, b"frame_interpolation = true\nresolution = 1\n")
