@@ -56,6 +56,9 @@ private:
 void keep_playing(const SoundCallbacks& callbacks, const std::stop_token& stop, std::promise<void>& tried) {
     const LostDevices lost(false, callbacks.error);
     bool again = false;
+    // A computer may never have any, and asking can start a program.
+    constexpr std::chrono::seconds least_pause{1}, longest_pause{5};
+    auto pause = least_pause;
     do {
         Device device(callbacks);
         const auto started = device.start(again);
@@ -64,7 +67,8 @@ void keep_playing(const SoundCallbacks& callbacks, const std::stop_token& stop, 
             tried.set_value();
         }
         if (started) lost.wait(stop);
-    } while (!base::on_windows && base::rest(std::chrono::seconds{1}, stop));
+        pause = started ? least_pause : std::min(pause + least_pause, longest_pause);
+    } while (!base::on_windows && base::rest(pause, stop));
 }
 
 } // namespace
