@@ -3,12 +3,9 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "base/bytes.h"
 #include "base/city_hash.h"
 #include "base/system_error.h"
-#include "base/text.h"
 #include "core/saves/layer_bytes.h"
-#include "core/saves/log.h"
 
 namespace core {
 
@@ -18,7 +15,6 @@ using Path = std::filesystem::path;
 
 using Stage = JournalFiles::Stage;
 
-/// The first version has the layer alone.
 enum class Version : char { first = 'L', second = '2' };
 
 /// `Body` follows.
@@ -151,9 +147,10 @@ base::Result<std::vector<SaveJournal>> JournalFiles::read() {
 
     // The latest has all that others had before it, but for the one that it follows.
     std::ranges::sort(found, {}, &SaveJournal::number);
+    const u64 latest = found.empty() ? 0 : found.back().number;
     const u64 followed = found.empty() ? 0 : found.back().follows;
     std::erase_if(found, [&](const SaveJournal& journal) {
-        const bool counts = journal.number == found.back().number || journal.number == followed;
+        const bool counts = journal.number == latest || journal.number == followed;
         if (!counts) std::ignore = drop(journal.number);
         return !counts;
     });

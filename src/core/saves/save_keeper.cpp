@@ -146,14 +146,12 @@ bool SaveKeeper::settle() {
 base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
     if (first_whole.valid()) whole = first_whole.get();
     std::unique_lock guard(mutex);
+    last_number = free_number(last_number, journals);
     std::optional<SaveJournal> last;
     if (!journals.empty() && !journals.back().has_begun) {
         last = std::move(journals.back());
         journals.pop_back();
     }
-    std::deque<SaveJournal> taken = journals;
-    if (last) taken.push_back(*last);
-    last_number = free_number(last_number, taken);
     const u64 oldest = journals.empty() ? 0 : journals.back().number;
     guard.unlock();
 
