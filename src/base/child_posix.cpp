@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <utility>
 
 #include "base/child.h"
@@ -237,6 +238,10 @@ FinishedProcess Child::finish() {
 
 u32 own_process_id() {
     return static_cast<u32>(getpid());
+}
+
+void end_own_process(int code) {
+    std::_Exit(code);
 }
 
 Result<void> launch_process(const Command& command) {

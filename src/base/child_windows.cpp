@@ -3,6 +3,7 @@
 #include <windows.h>
 
 #include <array>
+#include <cstdlib>
 
 #include "base/child.h"
 #include "base/system_error.h"
@@ -185,6 +186,11 @@ FinishedProcess Child::finish() {
 
 u32 own_process_id() {
     return GetCurrentProcessId();
+}
+
+void end_own_process(int code) {
+    TerminateProcess(GetCurrentProcess(), static_cast<UINT>(code));
+    std::abort(); // it never gets here
 }
 
 Result<void> launch_process(const Command& command) {

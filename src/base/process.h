@@ -50,6 +50,9 @@ Result<void> launch_process(const Command& command);
 
 u32 own_process_id();
 
+/// Ends this program at once. No library gets to tidy up, which may wait for a thread that is gone.
+[[noreturn]] void end_own_process(int code);
+
 /// "exit code: 1"; a status with its top bit set, which is a crash on Windows, as "exit code: 0xc0000005".
 std::string describe_ending(const FinishedProcess& process);
 

@@ -10,6 +10,7 @@
 #include "base/log/logger.h"
 #include "base/machine.h"
 #include "base/paths.h"
+#include "base/process.h"
 #include "base/thread.h"
 #include "frontend/app.h"
 #include "frontend/boot/last_save.h"
@@ -69,20 +70,19 @@ void close_window(App& app) {
 
 /// The game is closed first, and its window with it; a graphics driver that is stuck gets some seconds more.
 /// Then nobody sees the program any more, and a slow disk has time for the last settings.
-/// A worker may still sit in a system call that hears no stop, such as the look-up of a name, or a folder on
-/// a share that hangs: nobody waits for that.
-void end_within_a_second(App& app, ExitCode code) {
+/// Whatever is left gets a second. A worker may still sit in a system call that hears no stop, such as the
+/// look-up of a name, or a folder on a share that hangs: nobody waits for that.
+void end_soon(App& app, ExitCode code) {
     if (app.args.headless) return;
     platform::close_pickers();
     std::promise<void> closed, saved;
     auto impatient = base::start_thread("ending", [code, window = closed.get_future().share(),
                                                    settings = saved.get_future().share()](std::stop_token) {
-        const auto enough = std::chrono::steady_clock::now() + std::chrono::seconds{1};
         if (window.wait_for(std::chrono::seconds{5}) == std::future_status::ready)
             settings.wait_for(std::chrono::seconds{10});
-        std::this_thread::sleep_until(enough);
+        std::this_thread::sleep_for(std::chrono::seconds{1});
         base::flush_log();
-        std::_Exit(code);
+        base::end_own_process(code);
     });
     if (impatient) impatient->detach();
     close_window(app);
@@ -135,7 +135,7 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
         complain(ran.error().message, wants_window);
     }
     const ExitCode code = ran ? success : could_not_start;
-    end_within_a_second(app, code);
+    end_soon(app, code);
     return code;
 }
 
