@@ -54,11 +54,12 @@ class WindowCase(MorvekCase):
 
     def find_window(self, title: str):
         def take_it() -> bool:
-            # The search fails when any window goes away under it, as some do while a program starts.
+            # The search fails when any window goes away under it, as some do while a program starts. One that is
+            # only just there may be put back to where it was.
             with contextlib.suppress(subprocess.CalledProcessError):
                 self.window = self.tool("xdotool", "search", "--sync", "--onlyvisible", "--name", title).strip()
                 self.tool("xdotool", "windowmove", self.window, 0, 0, "windowfocus", "--sync", self.window)
-                return True
+                return "Position: 0,0 " in self.tool("xdotool", "getwindowgeometry", self.window)
             return False
 
         self.eventually(take_it, True)
