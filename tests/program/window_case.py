@@ -36,7 +36,7 @@ class WindowCase(MorvekCase):
         self.addCleanup(server.terminate)
         number = server.stdout.readline().strip()
         self.assertTrue(number, "Xvfb did not start")
-        self.server, self.display = server, {"DISPLAY": f":{number}"}
+        self.display = {"DISPLAY": f":{number}"}
 
     def start(self, *arguments, **variables):
         environment = {**self.environment(), "MORVEK_LOG": "info", "LP_NUM_THREADS": "0", **VALIDATED,

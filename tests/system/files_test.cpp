@@ -77,13 +77,13 @@ void play_until(System& system, std::string_view line, bool saving) {
 
 TEST_CASE_FIXTURE(Playing,
                   "a game that is ended, or goes on from a state, while it saves finishes its save first") {
-    for (const char* title : {"diary/commits", "diary/rests"}) {
+    for (const std::string title : {"diary/commits", "diary/rests"}) {
         app.data_dir = folder / title;
         boot(title);
         const auto save = save_of(system());
         play_until(system(), "begins 1", true);
         save_state_slot(app);
-        CHECK_FALSE(is_saving(system()));
+        CHECK(is_saving(system()) == title.ends_with("rests"));
         play_until(system(), "begins 2", true);
         load_state_slot(app);
         CHECK(printed_text(system()).find("begins 2") == std::string::npos);
@@ -94,21 +94,21 @@ TEST_CASE_FIXTURE(Playing,
         play_until(system(), "begins 3", true);
         stop_game(app);
         CHECK(page_in(save) == 3);
+        CHECK_FALSE(base::path_exists(std::filesystem::path(save) += ".1.journal"));
     }
 }
 
-TEST_CASE_FIXTURE(Playing, "a save that a game has left alone counts while the game is paused") {
+TEST_CASE_FIXTURE(Playing, "a pause in the middle of a save neither ends it nor lets the game go on") {
     app.data_dir = folder.path;
     boot("diary/rests");
     play_until(system(), "ends 1", true);
-    const auto counts_in_pause = [&] {
-        app.pacing.paused = true;
-        Playing::run_frames(2);
-        return !is_saving(system());
-    };
-    CHECK_FALSE(counts_in_pause());
     ::run_frames(system(), 30);
-    CHECK(counts_in_pause());
+    app.pacing.paused = true;
+    const u64 cycles = elapsed_cycles(system());
+    Playing::run_frames(30);
+    save_state_slot(app);
+    CHECK(is_saving(system()));
+    CHECK(elapsed_cycles(system()) == cycles);
 }
 
 TEST_CASE("a state from the middle of a save makes that whole again, and one that is loaded there leaves the "

@@ -9,7 +9,7 @@ namespace frontend {
 using namespace std::chrono_literals;
 
 void finish_save(App& app) {
-    constexpr Duration patience = 1s;
+    constexpr Duration patience = 2s;
     if (!app.game || !is_saving(*app.game->system)) return;
     if (app.audio) audio_clear(*app.audio);
 
@@ -27,25 +27,19 @@ void finish_save(App& app) {
 bool finish_short_save(App& app) {
     constexpr Duration patience = 250ms;
     constexpr u32 most_frames = 30;
-    settle_quiet_save(app);
-    // Whom a peer plays with frame by frame cannot run ahead.
-    if (app.hooks->blocks_state_load()) return true;
-
     core::System& system = *app.game->system;
-    const core::PadInput held = attention(app).title_runs ? input_of(system) : core::PadInput();
+    // In a pause the picture stands still. Whom a peer plays with frame by frame cannot run ahead.
+    if (!is_saving(system) || !attention(app).title_runs || app.hooks->blocks_state_load()) return true;
+    if (app.audio) audio_clear(*app.audio);
+
+    const core::PadInput held = input_of(system);
     const Instant enough = app.clock.now() + patience;
     for (u32 frame = 0; is_saving(system) && frame < most_frames && app.clock.now() < enough; ++frame) {
         begin_frame(*app.game, next_input(*app.game, held));
         if (run_frame(system) != core::StepOutcome::running) return false;
         take_samples(system);
-        settle_quiet_save(app);
     }
     return true;
-}
-
-void settle_quiet_save(App& app) {
-    constexpr u32 frames_until_finished = 20;
-    if (app.game) settle_save(*app.game->system, frames_until_finished);
 }
 
 } // namespace frontend

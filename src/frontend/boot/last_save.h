@@ -6,15 +6,12 @@ namespace frontend {
 struct App;
 
 /// Before the running title is stopped, or goes on from a saved state: without a sound or a picture it runs
-/// on, as fast as it can, until it has finished the save that it has begun. That takes a second at most.
+/// on, as fast as it can, until it has finished the save that it has begun. That takes two seconds at most.
 void finish_save(App& app);
 
 /// Before its state is saved: likewise, but the player is in the middle of the game, so it ends after half a
-/// second of play, finished or not. False when the title has ended by itself.
+/// second of play, finished or not. A title that stands still does not go on for it. False when the title has
+/// ended by itself.
 bool finish_short_save(App& app);
-
-/// While the title stands still, in each frame: of one that never commits, a save counts that it had left
-/// alone before.
-void settle_quiet_save(App& app);
 
 } // namespace frontend

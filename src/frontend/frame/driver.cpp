@@ -5,7 +5,6 @@
 #include "core/diagnostics.h"
 #include "frontend/app.h"
 #include "frontend/attention.h"
-#include "frontend/boot/last_save.h"
 #include "frontend/frame/emulate.h"
 #include "frontend/frame/housekeeping.h"
 #include "frontend/input/keyboard_pad.h"
@@ -38,7 +37,6 @@ void update_fast_forward(App& app, bool runs) {
 void stand_still(App& app) {
     app.held.keyboard_pad.fresh = {};
     app.held.lasting_presses = {};
-    settle_quiet_save(app);
     if (app.game) {
         // Time in which the title stands is no part of its frame rate.
         app.game->fps_frames = 0;

@@ -1,7 +1,6 @@
 #include "frontend/start/run.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <future>
 
 #include "base/console.h"
@@ -43,22 +42,6 @@ ExitCode exit_early(const EarlyExit& exit, bool wants_window) {
     complain(*exit.error, wants_window);
     return wrong_command_line;
 }
-
-/// Libraries may end the whole program with exit(), as Xlib does when the display server has gone. The
-/// title's last save then still counts. Other threads end the program without it.
-class SavesOnExit {
-public:
-    explicit SavesOnExit(App& app) {
-        running = &app;
-        std::atexit([] {
-            if (running) settle_quiet_save(*running);
-        });
-    }
-    ~SavesOnExit() { running = nullptr; }
-
-private:
-    static inline thread_local App* running = nullptr;
-};
 
 void close_window(App& app) {
     if (app.window.presenter) app.window.presenter->window.hide();
@@ -125,7 +108,6 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
     App app = start_up(std::move(*args));
     app.linked_title = linked_title;
     app.hooks = std::move(hooks);
-    const SavesOnExit guard(app);
 
     const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
     if (!ran) {
