@@ -160,7 +160,7 @@ base::Result<std::vector<SaveJournal>> JournalFiles::read() {
 base::Result<void> JournalFiles::write(const SaveJournal& journal) {
     // Later ones may find that somebody reads whatever is new here.
     for (u64 number = 0; number < journal_count; ++number) std::ignore = open(number, true);
-    const auto file = open(journal.number, true);
+    auto file = open(journal.number, true);
     TRY(file);
     const std::lock_guard guard(writing);
     Contents& contents = all_contents[journal.number % journal_count];
@@ -196,7 +196,8 @@ base::Result<void> JournalFiles::write(const SaveJournal& journal) {
         return {};
     }
     const base::Error failure = base::last_c_library_error();
-    contents = {};
+    contents = former = {};
+    file->reset();
     const std::lock_guard files_guard(opening);
     files[journal.number % journal_count].reset();
     std::ignore = base::remove_tree(path_of(save, journal.number));
@@ -251,7 +252,9 @@ base::Result<void> JournalFiles::write_to_disk(u64 first) {
 }
 
 void JournalFiles::remove() {
-    const std::lock_guard guard(opening);
+    const std::scoped_lock guard(writing, opening);
+    // Windows removes no open file.
+    all_contents = {};
     for (u64 number = 0; number < journal_count; ++number) {
         files[number].reset();
         std::ignore = base::remove_tree(path_of(save, number));
