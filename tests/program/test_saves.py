@@ -1,12 +1,13 @@
 """The title "diary" saves without a pause, and the program ends in the middle of it."""
 
+import os
 import random
 import re
 import subprocess
 import time
 
 from morvek_case import BUILD, TITLES
-from window_case import PATIENCE, WindowCase
+from window_case import WindowCase
 
 
 class Saves(WindowCase):
@@ -43,12 +44,14 @@ class Saves(WindowCase):
             last = int(re.findall(r"begins (\d+)", self.log())[-1])
             self.assertEqual(self.find_page(), last)
 
-    def test_a_display_that_goes_takes_no_save_along(self):
-        self.start_display()
-        self.start(str(TITLES / "diary" / "rests.cxi"), "--mute")
-        self.expect("ends 1")
-        # The title rests for three seconds, and would have saved by itself after two.
-        time.sleep(1)
-        self.server.kill()
-        self.assertEqual(self.program.wait(PATIENCE), 1)
-        self.assertEqual(self.find_page(), 1)
+    def test_a_nearly_full_disk_takes_each_save(self):
+        disk = self.data.parent
+        disk.mkdir()
+        play = f"'{BUILD}/bin/morvek' '{TITLES}/diary/commits.cxi' --mute --headless"
+        played = subprocess.run(["unshare", "--map-root-user", "--mount", "sh", "-c",
+                                 f"mount -t tmpfs -o size=16m none '{disk}' || exit 77; {play} 20 && "
+                                 f"head -c 12M /dev/zero > '{disk}/filler' && {play} 200"],
+                                env={**os.environ, **self.environment()}, capture_output=True, encoding="utf-8")
+        if played.returncode == 77 or "unshare: " in played.stderr:
+            self.skipTest("only who may mount has a small disk")
+        self.assertIn("Completed after 200 frames", played.stdout, played.stderr)

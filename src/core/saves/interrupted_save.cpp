@@ -229,7 +229,7 @@ base::Result<InterruptedSave> settle_interrupted_save(const Path& save, JournalF
         const Path place = path_beside(save, "found", journals.back());
         if (lacks_kept_part(save, changes)) {
             TRY(settlement.keep_interrupted(changes));
-        } else if (base::is_folder(save) && !base::path_exists(place)) {
+        } else if (base::is_folder(save) && !base::path_exists(place) && require_room(save, 0)) {
             const auto kept = settlement.keep_found(place);
             // Most probably nobody has changed it.
             if (!kept && !is_want_of_room(kept.error())) return kept.error();

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "base/thread.h"
 #include "base/work_pool.h"
+#include "core/saves/disk_room.h"
 #include "core/saves/interrupted_save.h"
 #include "core/saves/log.h"
 #include "core/saves/write_layer.h"
@@ -164,7 +165,10 @@ base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
                         .layer = std::move(layer),
                         .before = last ? last->before : whole,
                         .used = layers.used};
-    auto written = files.write(journal);
+    // A copy of the old save in each journal must leave room for the next ones.
+    const u64 copies = journal_count * (journal.before ? journal.before->held() : 0);
+    auto written = require_passing_room(folder.parent_path(), 2 * copies);
+    if (written) written = files.write(journal);
     if (!written) {
         // There may be room for what is new, if not for all of a large save.
         journal.before = nullptr;
