@@ -170,11 +170,12 @@ struct Settlement {
     base::Result<void> keep_interrupted(const SaveLayer& interrupted) {
         const Path place = path_beside(save, "interrupted", result.journals.back());
         TRY(write_layer(interrupted, place));
-        result.notice =
-            fmt::format("The last save was interrupted when Morvek ended, and the game goes on with "
-                        "another one, which has been put in its place since. The interrupted one is "
-                        "kept in {}.",
-                        base::path_to_text(place));
+        result.notice = fmt::format(
+            "The last save was interrupted when Morvek ended, and the game {} since. The interrupted "
+            "one is kept in {}.",
+            base::is_folder(save) ? "goes on with another one, which has been put in its place"
+                                  : "starts anew, as its folder has been removed",
+            base::path_to_text(place));
         return replace_journals({});
     }
 
