@@ -35,7 +35,7 @@ struct Context {
     std::map<ImGuiID, RowHeights> lists;
     /// The windows that the user has moved or resized, with the size that the screen had.
     std::map<ImGuiID, ImVec2> windows_placed_on;
-    /// The windows that Escape closes, and the one that it closes in this frame.
+    /// The windows that Escape closes, and the one that closes in this frame.
     std::vector<ImGuiID> closable;
     std::optional<ImGuiID> closing;
     /// Whether any key was pressed since the last frame.
@@ -44,8 +44,8 @@ struct Context {
     bool enter_clicks = false;
     /// The windows that lie dimmed behind another.
     std::vector<const ImGuiWindow*> covered;
-    /// Whether a window that nothing covers is there.
-    bool something_on_top = false;
+    /// The window that nothing covers, while it is there.
+    std::optional<ImGuiID> on_top;
     /// The last corner area that took input, if any. The toolkit keeps its windows to its own end.
     const ImGuiWindow* corner = nullptr;
 

@@ -50,12 +50,15 @@ int keep_to_rules(ImGuiInputTextCallbackData* edit) {
 }
 
 /// Just before the field. While it is being typed into, the toolkit would keep its own copy of the text.
-void give_keyboard_to(ImGuiID field) {
+void give_keyboard_to(ImGuiID field, const std::string& text) {
     ImGuiInputTextState* typing = ImGui::GetActiveID() == field ? ImGui::GetInputTextState(field) : nullptr;
-    if (typing)
-        typing->ReloadUserBufAndSelectAll();
-    else
+    if (!typing) {
+        // What is still held down was pressed for something else.
+        ImGui::GetIO().ClearInputKeys();
         ImGui::SetKeyboardFocusHere();
+    } else if (typing->TextA.Data != text) {
+        typing->ReloadUserBufAndSelectAll();
+    }
 }
 
 bool edit_line(const std::string& id, std::string& text, const FieldLook& look, f32 width) {
@@ -181,7 +184,7 @@ bool fits_field(std::string_view text) {
 bool text_field(std::string_view name, std::string& text, FieldLook look) {
     const f32 width = look.width == fill ? room() : std::min(look.width, room());
     const ImGuiID id = ImGui::GetID(hidden(name).c_str());
-    if (look.takes_focus) give_keyboard_to(id);
+    if (look.takes_focus) give_keyboard_to(id, text);
     ImGui::PushFont(current().fonts[static_cast<size_t>(look.face)], 0);
     // The field's own ring shows that it has the keyboard.
     ImGui::PushStyleColor(ImGuiCol_NavCursor, ImGui::GetActiveID() == id ? color::none : color::focus);

@@ -65,9 +65,10 @@ void draw_shielded(Context& context, const std::function<void()>& draw) {
     ImGuiWindow* const under_mouse = GImGui->HoveredWindow;
     const bool is_covered = under_mouse && context.is_covered(*under_mouse);
     if (is_covered) GImGui->HoveredWindow = nullptr;
-    context.something_on_top = context.enter_clicks = false;
+    context.on_top.reset();
+    context.enter_clicks = false;
     draw();
-    if (is_covered && !context.something_on_top) GImGui->HoveredWindow = under_mouse;
+    if (is_covered && !context.on_top) GImGui->HoveredWindow = under_mouse;
 }
 
 platform::CursorShape shape_of(ImGuiMouseCursor cursor) {

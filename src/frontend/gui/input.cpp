@@ -47,6 +47,12 @@ void start_paging_in_view(Key key) {
     if (!reached.IsInverted()) reached.ClipWithFull(ImGui::WindowRectAbsToRel(window, window->InnerRect));
 }
 
+/// While a field that lies behind it is being typed into.
+bool is_for_message(Key key) {
+    return (key == Key::Enter || key == Key::NumpadEnter) && current().on_top && is_typing() &&
+           current().is_covered(*GImGui->ActiveIdWindow);
+}
+
 void queue_key(ImGuiIO& io, platform::KeyEvent event) {
     io.AddKeyEvent(ImGuiMod_Ctrl, event.modifiers.control);
     io.AddKeyEvent(ImGuiMod_Shift, event.modifiers.shift);
@@ -56,6 +62,10 @@ void queue_key(ImGuiIO& io, platform::KeyEvent event) {
     if (event.pressed && event.key == Key::Escape && is_typing()) return ImGui::ClearActiveID();
     // The toolkit repeats held keys by itself.
     if (event.repeat) return;
+    if (event.pressed && is_for_message(event.key)) {
+        current().closing = current().on_top;
+        return;
+    }
     if (event.pressed) start_paging_in_view(event.key);
     for (const auto& [ours, theirs] : editing_keys)
         if (ours == event.key) io.AddKeyEvent(theirs, event.pressed);

@@ -24,7 +24,8 @@ struct WindowLook {
     f32 height = 0;
     /// With it, it can be moved, folded and closed; closing clears this.
     bool* open = nullptr;
-    /// Nothing covers it. It comes unasked, so a field that is being typed into keeps the keyboard.
+    /// Nothing covers it. It comes unasked, so a field that is being typed into keeps the keyboard, except
+    /// for Enter.
     bool on_top = false;
 };
 

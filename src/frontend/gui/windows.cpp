@@ -138,7 +138,7 @@ void window(const WindowLook& look, const Content& content) {
     ImGuiWindow& window = *GImGui->CurrentWindow;
     if (look.on_top) {
         ImGui::BringWindowToDisplayFront(&window);
-        current().something_on_top = true;
+        current().on_top = window.ID;
     }
     if (unfolded) {
         content();

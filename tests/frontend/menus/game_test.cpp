@@ -391,6 +391,43 @@ TEST_CASE_FIXTURE(Clicking, "a title's field has the keyboard again once the set
     CHECK(value_of("Text") == "Ada");
 }
 
+TEST_CASE_FIXTURE(Clicking, "a message over a title's keyboard has Enter to itself, and the field all else") {
+    const core::KeyboardRequest request{.max_length = 20, .buttons = {"OK"}};
+    stage([&](UiFrame& frame) { frame.keyboard_request = &request; });
+    type("Ada");
+    press(Key::ArrowLeft);
+    const auto close_by_enter = [&] {
+        send(platform::KeyEvent{Key::Enter, true});
+        for (int frame = 0; frame < 10; ++frame) settle();
+        send(platform::KeyEvent{Key::Enter, false});
+    };
+    const std::function<void()> ways_to_close[] = {
+        close_by_enter,
+        [&] {
+            click({"OK", "Morvek"});
+        },
+        [&] { press(Key::Escape); },
+        [&] {
+            click({"A message"});
+            close_by_enter();
+        },
+    };
+    for (const auto& close : ways_to_close) {
+        app.ui.message = "A message";
+        settle();
+        press(Key::Enter);
+        type("b");
+        for (int frame = 0; frame < 10; ++frame) settle();
+        close();
+        CHECK_FALSE(app.ui.message);
+        type("c");
+    }
+    CHECK(value_of("Text") == "Adbcbcbcbca");
+    CHECK(take_commands().empty());
+    press(Key::Enter);
+    CHECK(take_command<ui_command::KeyboardAnswer>());
+}
+
 TEST_CASE_FIXTURE(Clicking, "a hint that does not fit the field stands above it") {
     core::KeyboardRequest request{"How many?", "", 20, {"OK"}};
     stage([&](UiFrame& frame) { frame.keyboard_request = &request; });
