@@ -46,6 +46,8 @@ struct Context {
     std::vector<const ImGuiWindow*> covered;
     /// The window that nothing covers, while it is there.
     std::optional<ImGuiID> on_top;
+    /// Whether a click on the screen behind all windows closes those that have a cross.
+    bool screen_clicked = false;
     /// The last corner area that took input, if any. The toolkit keeps its windows to its own end.
     const ImGuiWindow* corner = nullptr;
 

@@ -60,7 +60,8 @@ void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigat
 }
 
 /// Nothing in a dimmed window feels the mouse. Unless a window has to stay on top, a click brings the dimmed
-/// one to the front, which the toolkit does at the frame's end.
+/// one to the front, which the toolkit does at the frame's end. The screen behind all windows can't
+/// come there: a click on it closes those that have a cross.
 void draw_shielded(Context& context, const std::function<void()>& draw) {
     ImGuiWindow* const under_mouse = GImGui->HoveredWindow;
     const bool is_covered = under_mouse && context.is_covered(*under_mouse);
@@ -68,7 +69,18 @@ void draw_shielded(Context& context, const std::function<void()>& draw) {
     context.on_top.reset();
     context.enter_clicks = false;
     draw();
-    if (is_covered && !context.on_top) GImGui->HoveredWindow = under_mouse;
+    context.screen_clicked = false;
+    if (!is_covered || context.on_top) return;
+    const bool stays_behind = (under_mouse->RootWindow->Flags & ImGuiWindowFlags_NoBringToFrontOnFocus) != 0;
+    if (!stays_behind) GImGui->HoveredWindow = under_mouse;
+
+    // A click that closes a list does no more, nor does the second one of a double click, whose first may
+    // have opened the window.
+    constexpr f32 double_click = 0.5f;
+    context.screen_clicked = stays_behind && ImGui::IsMouseClicked(ImGuiMouseButton_Left) &&
+                             GImGui->OpenPopupStack.empty() && GImGui->LastActiveIdTimer > double_click;
+    // A slider that the keyboard moves sets its value once it is left.
+    if (context.screen_clicked) ImGui::ClearActiveID();
 }
 
 platform::CursorShape shape_of(ImGuiMouseCursor cursor) {

@@ -145,7 +145,7 @@ void window(const WindowLook& look, const Content& content) {
         leave_room_for_corner(window);
     }
     decorate(window, title, look.open);
-    if (look.open && closed_by_escape()) *look.open = false;
+    if (look.open && (closed_by_escape() || current().screen_clicked)) *look.open = false;
     ImGui::End();
 }
 

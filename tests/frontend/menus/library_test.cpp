@@ -132,6 +132,34 @@ TEST_CASE_FIXTURE(Clicking, "paging on from the end of the list stays there") {
     }
 }
 
+TEST_CASE("a click on the dimmed library closes what has a cross, and answers no question") {
+    Clicking user({1400, 1000});
+    UiState& ui = user.app.ui;
+    const Target behind("Settings", "Library");
+    user.click("Multiplayer");
+    ui.recompile_prompt.emplace();
+    ui.message = "A message";
+    user.click(behind);
+    CHECK((ui.message && ui.multiplayer_open));
+    user.click("OK");
+    user.click(behind);
+    CHECK((ui.recompile_prompt && !ui.multiplayer_open));
+    user.click("Not now");
+
+    // Also by a double click.
+    user.click(behind);
+    for (const bool down : {true, false})
+        user.send(platform::MouseButtonEvent{platform::MouseButton::left, down});
+    user.click("Filter");
+    user.click(behind);
+    CHECK((ui.settings_open && !user.shows("Sharp")));
+
+    user.click("Window scale", 0.2f);
+    for (const Key key : {Key::ArrowDown, Key::ArrowUp, Key::Space, Key::ArrowRight}) user.press(key);
+    user.click(behind);
+    CHECK((!ui.settings_open && user.app.settings.scale == 3));
+}
+
 TEST_CASE("no game in the list moves when another starts to recompile") {
     for (const u32 width : {400, 640, 800}) {
         Clicking user({width, 700});
