@@ -90,7 +90,7 @@ void run_state_key(App& app, Key key, void (*save_or_load)(App&)) {
     if (app.held.state_key == key) return;
     const auto earlier_message = app.ui.message;
     save_or_load(app);
-    const bool failed = app.ui.message != earlier_message;
+    const bool failed = app.ui.message && app.ui.message != earlier_message;
     app.held.state_key = failed ? std::nullopt : std::optional(key);
 }
 

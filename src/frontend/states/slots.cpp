@@ -35,10 +35,14 @@ base::Result<void> write_slot(core::System& system, const Path& path) {
     return base::rename_file(fresh, path);
 }
 
+std::string empty_slot_message(u8 slot) {
+    return fmt::format("Slot {} has no state saved.", slot);
+}
+
 /// The error is the whole message.
 base::Result<void> read_slot(App& app, const Path& path, u8 slot) {
     const auto file = base::read_file(path);
-    if (!file && !base::path_exists(path)) return base::fail("Slot {} has no state saved.", slot);
+    if (!file && !base::path_exists(path)) return base::fail("{}", empty_slot_message(slot));
     if (!file) return base::fail("The state could not be read, {}", file.error());
     finish_save(app);
     if (const auto loaded = load_state(*app.game->system, *file); !loaded)
@@ -84,6 +88,7 @@ void save_state_slot(App& app) {
         logger.info("saved the state to {} in {}", base::path_to_text(*path),
                     base::duration_text(app.clock.now() - start));
         app.ui.notice = Notice{fmt::format("Saved to slot {}", slot), app.clock.now()};
+        if (app.ui.message == empty_slot_message(slot)) app.ui.message.reset();
     } else {
         app.ui.message = fmt::format("The state could not be saved, {}", written.error());
     }

@@ -172,6 +172,18 @@ TEST_CASE_FIXTURE(InGame, "the keys for states each work once a frame, however o
     CHECK(log.count("saved the state") == 2);
 }
 
+TEST_CASE_FIXTURE(InGame, "saving to a slot takes back that it was empty, and no other message") {
+    press(Key::F8);
+    CHECK(app.ui.message == "Slot 1 has no state saved.");
+    for (int press = 0; press < 3; ++press)
+        for (const bool down : {true, false}) on_window_event(app, platform::KeyEvent{Key::F5, down});
+    CHECK((!app.ui.message && log.count("saved the state") == 1));
+    app.ui.message = "Slot 2 has no state saved.";
+    settle();
+    press(Key::F5);
+    CHECK((app.ui.message && log.count("saved the state") == 2));
+}
+
 TEST_CASE_FIXTURE(InGame, "a gamepad's Home button closes what lies on top too") {
     app.gamepads.hub = *platform::GamepadHub::start();
     VirtualGamepad gamepad("Test pad");
