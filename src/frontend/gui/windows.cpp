@@ -212,7 +212,10 @@ void screen(const Screen& parts) {
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {0, 0});
     ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 0);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, 0);
-    ImGui::Begin(std::string(parts.name).c_str(), nullptr, flags);
+    // Only the body is paged through: the bar would stop each way up.
+    const bool is_paging = (GImGui->NavMoveFlags & ImGuiNavMoveFlags_IsPageMove) != 0;
+    ImGui::Begin(std::string(parts.name).c_str(), nullptr,
+                 is_paging ? flags | ImGuiWindowFlags_NoNavInputs : flags);
     ImGui::PopStyleVar(3);
 
     ImGui::SetCursorPos(bar_padding);

@@ -119,7 +119,7 @@ TEST_CASE_FIXTURE(Clicking, "the keyboard brings the whole row that it reaches i
     }
 }
 
-TEST_CASE_FIXTURE(Clicking, "paging on from the end of the list stays there") {
+TEST_CASE_FIXTURE(Clicking, "paging through the list never leaves it") {
     app.settings.games = "many";
     for (u32 number = 0; number < 200; ++number)
         app.library.entries.push_back(made_up_game(number, fmt::format("Game {}", number)));
@@ -130,6 +130,9 @@ TEST_CASE_FIXTURE(Clicking, "paging on from the end of the list stays there") {
         press(key);
         CHECK(shows("No game"));
     }
+    // First to the top of what is in view.
+    for (int pages = 0; pages < 2; ++pages) press(Key::PageUp);
+    CHECK_FALSE(shows("No game"));
 }
 
 TEST_CASE("a click on the dimmed library closes what has a cross, and answers no question") {
