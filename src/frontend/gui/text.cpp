@@ -171,8 +171,11 @@ void label(std::string_view text, TextStyle style, f32 max_width, Cut cut) {
 }
 
 void centered_label(std::string_view text, TextStyle style, f32 width) {
-    if (const auto box = add_text(text, {width, control_height}))
-        paint_line(*ImGui::GetWindowDrawList(), text, style, box->Min, box->Max, 0.5f);
+    const Lines lines = wrapped(text, style, width);
+    auto box = add_text(text, {width, control_height});
+    if (!box) return;
+    box->Min.y = box->GetCenter().y - size_of(lines, style).y / 2;
+    paint_lines(*ImGui::GetWindowDrawList(), lines, style, *box, 0.5f);
 }
 
 f32 tag_width(std::string_view text) {
