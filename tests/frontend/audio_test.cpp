@@ -34,12 +34,12 @@ struct Speaker {
         return samples;
     }
 
-    /// What the device plays in eight seconds of a console at that speed.
-    std::vector<StereoSample> listen(f64 speed) {
+    /// What the device plays in so many seconds of a console at that speed.
+    std::vector<StereoSample> listen(f64 speed, u32 seconds = 8) {
         constexpr size_t buffer = 1024;
         std::vector<StereoSample> heard;
         const u32 ahead = pushed;
-        while (heard.size() < 8 * device_rate) {
+        while (heard.size() < seconds * device_rate) {
             while ((pushed - ahead) / console_sample_rate < speed * heard.size() / device_rate)
                 push_sine(samples_a_frame);
             const auto samples = play(buffer);
@@ -91,6 +91,17 @@ TEST_CASE("a slow console sounds clean, at its own pitch, and so does sound that
         CHECK(lowest_peak > 0.98 * amplitude);
         CHECK(largest_step < 1.02 * amplitude * 2 * std::numbers::pi * pitch / device_rate);
     }
+}
+
+TEST_CASE_FIXTURE(Speaker, "behind a sound server only the first of several hitches breaks the sound") {
+    extra_delay = 0.064f;
+    for (int hitch = 0; hitch < 6; ++hitch) {
+        listen(1, 2);
+        constexpr u32 late_frames = 5;
+        play(late_frames * device_rate / 60);
+        for (u32 frame = 0; frame < late_frames; ++frame) push_sine(samples_a_frame);
+    }
+    CHECK(audio_take_underruns(output) == 1);
 }
 
 TEST_CASE("without stretching the sound passes unchanged, after it has faded in") {

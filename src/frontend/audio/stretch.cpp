@@ -98,7 +98,9 @@ void drop_used_input(TimeStretcher& stretcher, size_t next_place) {
 
 void steer_ratio(TimeStretcher& stretcher, size_t queued, size_t usual_level) {
     constexpr f64 easing = 0.2, next_to_nothing = 0.001, least = 0.8, usual_swing = 1024;
-    const f64 left = queued, too_much = usual_level + usual_swing;
+    // What one hitch leaves in the queue bridges the next.
+    constexpr f64 most_for_hitches = 4096;
+    const f64 left = queued, too_much = std::max(usual_level + usual_swing, most_for_hitches);
     // A slow console needs more in the queue than one that only faltered.
     const f64 enough = stretcher.ratio > 1 ? 2048 : usual_level / 2;
     const f64 target = left < enough     ? 2 - left / enough
