@@ -138,6 +138,17 @@ TEST_CASE_FIXTURE(Pictures,
              if (thing == 0) return Place{{-196, -116}};
              return number < 5 ? Place{} : Place{{200 - 25.0f * std::min(number - 5, 8), 14 * thing}};
          }},
+        {"text that falls with its shadow", 16,
+         [](f32 thing, int number) {
+             const f32 shadow = std::fmod(thing, 2.0f);
+             return Place{{6 * thing - 5 * shadow, 16.0f * std::max(number - 5, 0) + shadow}};
+         }},
+        {"a map of single tiles that scrolls", 84,
+         [](f32 thing, int number) {
+             const f32 row = std::floor(thing / 14), column = thing - 14 * row;
+             const f32 x = 40 * column - 36 - 5.0f * std::max(number - 5, 0);
+             return x > -40 && x < 400 ? Place{{x, 40 * row}} : Place{};
+         }},
         {"a row that speeds up, behind others of its kind that stand", 80,
          [](f32 thing, int number) {
              if (thing < 6) return Place{{12 * thing, -90}};

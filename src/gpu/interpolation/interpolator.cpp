@@ -156,10 +156,12 @@ DrawOccurrence* find_match(DrawRecord& before, size_t place, DrawOccurrence& now
     if (is_any_free) {
         const f32 off = best == place ? best_distance * trust_in_order : best_distance;
         if (off == 0) return &before[best];
-        // Things that start to move at once are as far off as new ones.
-        const bool is_new = may_go_anywhere(before[best], roles)
-                                ? continues_row(before, best, uniforms, off, roles)
-                                : off > max_share_of_way * way_to_neighbor(before, best, roles);
+        const f32 way = way_to_neighbor(before, best, roles);
+        // Things that start to move at once are as far off as new ones, but mostly keep their place.
+        const bool is_new =
+            may_go_anywhere(before[best], roles)
+                ? (best != place && off > way) || continues_row(before, best, uniforms, off, roles)
+                : off > max_share_of_way * way;
         if (!is_new) return &before[best];
     }
 
