@@ -149,6 +149,18 @@ TEST_CASE_FIXTURE(Pictures,
              const f32 x = 40 * column - 36 - 5.0f * std::max(number - 5, 0);
              return x > -40 && x < 400 ? Place{{x, 40 * row}} : Place{};
          }},
+        {"a map that scrolls the other way, up", 90,
+         [](f32 thing, int number) {
+             const f32 row = std::floor(thing / 9), column = thing - 9 * row;
+             const f32 y = 48 * row - 192 + 5.0f * std::max(number - 5, 0);
+             return y > -48 && y < 240 ? Place{{48 * column, y}} : Place{};
+         }},
+        {"twin shots in rapid fire", 40,
+         [](f32 thing, int number) {
+             const f32 shot = std::floor(thing / 2), y = 200 - 12 * (number - shot);
+             return y > 80 && y <= 200 ? Place{{180 + 60 * std::sin(shot / 10) + 10 * (thing - 2 * shot), y}}
+                                       : Place{};
+         }},
         {"a row that speeds up, behind others of its kind that stand", 80,
          [](f32 thing, int number) {
              if (thing < 6) return Place{{12 * thing, -90}};

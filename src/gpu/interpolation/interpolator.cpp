@@ -104,15 +104,21 @@ FloatUniforms moved(const FloatUniforms& place, const FloatUniforms& from, const
     return result;
 }
 
-/// Whether a draw that is `off` from its best match stands where the row that ends with that would go on.
-bool continues_row(const DrawRecord& record, size_t best, const FloatUniforms& uniforms, f32 off,
+/// Whether a draw that is `off` from its best match stands where the row that ends with that would go on. It
+/// is `way` from there to the next.
+bool continues_row(const DrawRecord& record, size_t best, const FloatUniforms& uniforms, f32 off, f32 way,
                    const UniformRoles& roles) {
     const FloatUniforms& end = record[best].uniforms;
-    // Things are often drawn in pairs, such as text and its shadow.
-    for (const size_t other : {best - 2, best - 1, best + 1, best + 2}) {
-        if (other >= record.size() || distance(record[other].uniforms, end, roles) == 0) continue;
-        const FloatUniforms next = moved(end, record[other].uniforms, end);
-        if (distance(next, uniforms, roles) < max_share_of_way * off) return true;
+    const FloatUniforms last_but_one = moved(end, uniforms, end);
+    // Things are often drawn in pairs, such as text and its shadow; and a map row by row, so that the next
+    // tile of a column comes much later. Lines of text are farther apart than their letters.
+    const size_t reach = record.size() > 2 * search_reach && off < 2 * way ? search_reach : 2;
+    for (size_t step = 1; step <= reach; ++step) {
+        const f32 share = step > 2 ? max_share_of_way / 2 : max_share_of_way;
+        for (const size_t other : {best - step, best + step}) {
+            if (other < record.size() && distance(record[other].uniforms, last_but_one, roles) < share * off)
+                return true;
+        }
     }
     return false;
 }
@@ -152,20 +158,21 @@ DrawOccurrence* find_match(DrawRecord& before, size_t place, DrawOccurrence& now
     for (size_t index = first; index < end && best_distance > 0; ++index) {
         if (index != place) consider(index, 1);
     }
+    const DrawOccurrence& in_its_place = before[std::min(place, before.size() - 1)];
     const bool is_any_free = best < before.size();
     if (is_any_free) {
         const f32 off = best == place ? best_distance * trust_in_order : best_distance;
         if (off == 0) return &before[best];
         const f32 way = way_to_neighbor(before, best, roles);
         // Things that start to move at once are as far off as new ones, but mostly keep their place.
-        const bool is_new =
-            may_go_anywhere(before[best], roles)
-                ? (best != place && off > way) || continues_row(before, best, uniforms, off, roles)
-                : off > max_share_of_way * way;
+        const bool is_start = distance(in_its_place.expected, in_its_place.uniforms, roles) == 0;
+        const bool is_new = may_go_anywhere(before[best], roles)
+                                ? (is_start && best != place && off > way) ||
+                                      continues_row(before, best, uniforms, off, way, roles)
+                                : off > max_share_of_way * way;
         if (!is_new) return &before[best];
     }
 
-    const DrawOccurrence& in_its_place = before[std::min(place, before.size() - 1)];
     const DrawOccurrence& like =
         is_any_free && may_go_anywhere(in_its_place, roles) ? before[best] : in_its_place;
     if (like.mark != mark_of_a_jump) now.expected = moved(uniforms, like.uniforms, like.expected);
