@@ -20,6 +20,13 @@ u32 to_pixels(int points, f32 density) {
     return base::sat<u32>(std::round(static_cast<f32>(points) * density));
 }
 
+/// Whether a new window can become that long. It opened in the middle of the monitor and keeps its upper left
+/// corner, and at the other end there may be a panel. All are in points.
+bool has_room(u32 wanted, u32 length, u32 monitor) {
+    constexpr u32 panel_and_frame = 100;
+    return wanted <= length || 2 * wanted + panel_and_frame <= monitor + length;
+}
+
 /// SDL answers 0 where it does not know.
 f32 or_one(f32 factor) {
     return factor > 0 ? factor : 1;
@@ -96,7 +103,10 @@ void Window::correct_inner_size(PixelSize size, const Monitor& monitor) {
     // The desktop may have cut off one side already.
     const bool is_own = std::cmp_equal(width, requested.width) || std::cmp_equal(height, requested.height);
     const PixelSize wanted = to_points(size, monitor.density);
-    if (is_own && std::exchange(requested, wanted) != wanted)
+    const PixelSize whole = to_points(monitor.size, monitor.density);
+    const bool fits =
+        has_room(wanted.width, width, whole.width) && has_room(wanted.height, height, whole.height);
+    if (is_own && fits && std::exchange(requested, wanted) != wanted)
         SDL_SetWindowSize(handle.get(), wanted.width, wanted.height);
 }
 

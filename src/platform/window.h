@@ -69,7 +69,7 @@ public:
     /// The desktop may refuse, or comply later.
     void request_inner_size(PixelSize size);
     /// For the `monitor` that a new window turned out to open on. One that was given another size than it had
-    /// asked for, as in a tile, keeps that.
+    /// asked for, as in a tile, keeps that, and so does one that would grow out of sight.
     void correct_inner_size(PixelSize size, const Monitor& monitor);
 
     f32 scale_factor() const;
