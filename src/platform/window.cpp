@@ -27,6 +27,19 @@ bool has_room(u32 wanted, u32 length, u32 monitor) {
     return wanted <= length || 2 * wanted + panel_and_frame <= monitor + length;
 }
 
+/// Whether the desktop gave it its size, on Wayland. SDL does not tell, but when a window's limits are set,
+/// it goes back to the size that it had outside of its tile.
+bool is_in_tile(SDL_Window* window, PixelSize own) {
+    int width = 0, height = 0, width_before = 0, height_before = 0;
+    SDL_GetWindowSize(window, &width, &height);
+    if (std::cmp_equal(width, own.width) && std::cmp_equal(height, own.height)) return false;
+    SDL_SetWindowAspectRatio(window, 0, 0);
+    SDL_GetWindowSize(window, &width_before, &height_before);
+    if (width == width_before && height == height_before) return false;
+    SDL_SetWindowSize(window, width, height);
+    return true;
+}
+
 /// SDL answers 0 where it does not know.
 f32 or_one(f32 factor) {
     return factor > 0 ? factor : 1;
@@ -93,7 +106,10 @@ PixelSize Window::inner_size() const {
 }
 
 void Window::request_inner_size(PixelSize size) {
-    requested = to_points(size, or_one(SDL_GetWindowPixelDensity(handle.get())));
+    const PixelSize own =
+        std::exchange(requested, to_points(size, or_one(SDL_GetWindowPixelDensity(handle.get()))));
+    // The tile would keep its size, with a smaller window in it.
+    if (is_on_wayland() && is_in_tile(handle.get(), own)) return;
     SDL_SetWindowSize(handle.get(), requested.width, requested.height);
 }
 

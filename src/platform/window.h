@@ -66,7 +66,7 @@ public:
 
     /// Each side is at least 1, also while it is minimised.
     PixelSize inner_size() const;
-    /// The desktop may refuse, or comply later.
+    /// The desktop may refuse, or comply later. In a tile, a window on Wayland keeps its size.
     void request_inner_size(PixelSize size);
     /// For the `monitor` that a new window turned out to open on. One that was given another size than it had
     /// asked for, as in a tile, keeps that, and so does one that would grow out of sight.
