@@ -74,10 +74,6 @@ bool is_saving(const System& system) {
     return system.fs.keeper && system.fs.keeper->is_saving();
 }
 
-void settle_save(System& system, u32 quiet_frames) {
-    if (system.fs.keeper) system.fs.keeper->settle_if_quiet(quiet_frames);
-}
-
 bool wants_restart(const System& system) {
     return system.exited && system.apt.successor == Successor::same_title;
 }

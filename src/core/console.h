@@ -62,8 +62,6 @@ std::optional<DlpLaunchParameter> dlp_launch_of(const System& system);
 
 /// Whether the title has begun a save that would be lost if it were stopped now.
 bool is_saving(const System& system);
-/// A title that never commits has finished its save once it has left it alone for so many frames.
-void settle_save(System& system, u32 quiet_frames);
 
 /// Whether the title has ended to be started again, or for another of the console's programs to run.
 bool wants_restart(const System& system);

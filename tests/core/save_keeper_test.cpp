@@ -497,7 +497,6 @@ TEST_CASE_FIXTURE(Saves, "what a state had begun lies over later saves once the 
     CHECK(now().at("anew") == "new");
     CHECK_FALSE(now().contains("gone"));
     SUBCASE("which it does not by standing still, or by ending") {
-        keeper.settle_if_quiet(0);
         let_frames_pass(1799);
         keeper.end();
         CHECK(after_the_end() == later);

@@ -230,10 +230,6 @@ void SaveKeeper::end_of_frame() {
     if (is_quiet || (++age >= longest_save && !ever_committed)) settle();
 }
 
-void SaveKeeper::settle_if_quiet(u32 frames) {
-    if (is_saving() && !ever_committed && quiet >= frames) settle();
-}
-
 std::optional<std::string> SaveKeeper::take_trouble() {
     const std::lock_guard guard(mutex);
     return std::exchange(trouble, {});

@@ -65,9 +65,6 @@ public:
     bool is_shared() const { return !is_ours && !lock && is_save_in_use(folder); }
     /// Whether the title has begun a save that does not count yet.
     bool is_saving() const { return quiet && !layers.begun.changes.empty(); }
-    /// While the title stands still, or will not run on: what it has left alone for so long counts, unless it
-    /// commits its saves.
-    void settle_if_quiet(u32 frames);
 
 private:
     std::optional<std::string> name_in_save(const Path& entry) const;

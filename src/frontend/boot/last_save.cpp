@@ -15,13 +15,11 @@ void finish_save(App& app) {
 
     core::System& system = *app.game->system;
     const Instant enough = app.clock.now() + patience;
-    u32 frames = 0;
-    for (; is_saving(system) && app.clock.now() < enough; ++frames) {
+    while (is_saving(system) && app.clock.now() < enough) {
         set_input(system, {});
         if (run_frame(system) != core::StepOutcome::running) return;
         take_samples(system);
     }
-    settle_save(system, frames);
 }
 
 bool finish_short_save(App& app) {
