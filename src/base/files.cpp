@@ -141,6 +141,9 @@ Result<void> copy_dir_recursive(const std::filesystem::path& source,
             std::error_code code;
             std::filesystem::copy_file(entry, copy, code);
             TRY(result_of(code));
+            // The library does not say that a disk was full.
+            if (size_of_file(copy).value_or(0) != size_of_file(entry).value_or(0))
+                return reason_of(std::make_error_code(std::errc::no_space_on_device));
         }
     }
     return {};
