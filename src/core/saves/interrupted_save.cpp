@@ -173,8 +173,9 @@ struct Settlement {
         result.notice = fmt::format(
             "The last save was interrupted when Morvek ended, and the game {} since. The interrupted "
             "one is kept in {}.",
-            base::is_folder(save) ? "goes on with another one, which has been put in its place"
-                                  : "starts anew, as its folder has been removed",
+            base::list_folder(save).value_or({}).empty()
+                ? "starts anew, as its files have been removed"
+                : "goes on with another one, which has been put in its place",
             base::path_to_text(place));
         return replace_journals({});
     }
@@ -228,9 +229,10 @@ base::Result<InterruptedSave> settle_interrupted_save(const Path& save, JournalF
         SaveLayer changes;
         for (const SaveJournal& journal : journals) changes.add(*journal.layer);
         const Path place = path_beside(save, "found", journals.back());
+        constexpr u64 room_for_copy = 256 << 20;
         if (lacks_kept_part(save, changes)) {
             TRY(settlement.keep_interrupted(changes));
-        } else if (base::is_folder(save) && !base::path_exists(place) && require_room(save, 0)) {
+        } else if (base::is_folder(save) && !base::path_exists(place) && require_room(save, room_for_copy)) {
             const auto kept = settlement.keep_found(place);
             // Most probably nobody has changed it.
             if (!kept && !is_want_of_room(kept.error())) return kept.error();

@@ -166,8 +166,11 @@ base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
                         .before = last ? last->before : whole,
                         .used = layers.used};
     // A copy of the old save in each journal must leave room for the next ones.
-    const u64 copies = journal_count * (journal.before ? journal.before->held() : 0);
-    auto written = require_passing_room(folder.parent_path(), 2 * copies);
+    const Path home = folder.parent_path();
+    const u64 copies = journal_count * (journal.before ? journal.before->growth() : 0);
+    auto written = require_passing_room(home, 2 * copies);
+    // Nor may they take what saves can grow into.
+    if (written && require_room(home, 0)) written = require_room(home, 2 * copies);
     if (written) written = files.write(journal);
     if (!written) {
         // There may be room for what is new, if not for all of a large save.
