@@ -93,7 +93,11 @@ void queue_event(Context& context, const platform::WindowEvent& event) {
                                               mouse.pressed);
                    },
                    [&](platform::WheelTurned wheel) { io.AddMouseWheelEvent(-wheel.right, wheel.up); },
-                   [&](platform::FocusGained) { io.AddFocusEvent(true); },
+                   [&](platform::FocusGained) {
+                       io.AddFocusEvent(true);
+                       // A click that brings our window back closes nothing in it.
+                       GImGui->LastActiveIdTimer = 0;
+                   },
                    [&](platform::FocusLost) { io.AddFocusEvent(false); },
                    [](platform::Exposed) {},
                    [](const platform::MonitorEntered&) {},

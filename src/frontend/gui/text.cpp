@@ -174,6 +174,9 @@ void centered_label(std::string_view text, TextStyle style, f32 width) {
     const Lines lines = wrapped(text, style, width);
     auto box = add_text(text, {width, control_height});
     if (!box) return;
+    constexpr size_t most_lines = 2;
+    if (lines.size() > most_lines)
+        return paint_line(*ImGui::GetWindowDrawList(), text, style, box->Min, box->Max, 0.5f);
     box->Min.y = box->GetCenter().y - size_of(lines, style).y / 2;
     paint_lines(*ImGui::GetWindowDrawList(), lines, style, *box, 0.5f);
 }

@@ -37,7 +37,8 @@ enum class Cut : u8 { end, start };
 /// One line, as high as a control so that it can stand beside one. When it is cut, its help has all of it.
 void label(std::string_view text, TextStyle style = {}, f32 max_width = 0, Cut cut = Cut::end);
 
-/// In the middle of exactly that width, as high as a control. What is too long for one line takes two.
+/// In the middle of exactly that width, as high as a control. What is too long for one line takes two, or is
+/// cut.
 void centered_label(std::string_view text, TextStyle style, f32 width);
 
 /// A word or two on a tint of their own colour.

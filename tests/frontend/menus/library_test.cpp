@@ -156,6 +156,13 @@ TEST_CASE("a click on the dimmed library closes what has a cross, and answers no
     user.click("Filter");
     user.click(behind);
     CHECK((ui.settings_open && !user.shows("Sharp")));
+    for (int frame = 0; frame < 10; ++frame) user.settle();
+    // That click brings the program's own window back.
+    user.send(platform::FocusGained{});
+    for (const bool down : {true, false})
+        user.send(platform::MouseButtonEvent{platform::MouseButton::left, down});
+    user.settle();
+    CHECK(ui.settings_open);
 
     user.click("Window scale", 0.2f);
     for (const Key key : {Key::ArrowDown, Key::ArrowUp, Key::Space, Key::ArrowRight}) user.press(key);

@@ -16,8 +16,8 @@ void message_buttons(UiState& ui) {
     const auto dismiss = [&] {
         ui.message.reset();
         ui.fault_report.reset();
-        // Its button has taken the keyboard from a title's field.
-        if (ui.keyboard) ui.keyboard->has_keyboard = false;
+        // Its button has taken the keyboard from a title's field, unless one over that is being typed into.
+        if (ui.keyboard && !ui.multiplayer_open && !ui.cheats_open) ui.keyboard->has_keyboard = false;
     };
     // It comes unasked, while keys may be pressed for the game.
     constexpr f32 seconds_to_see_it = 0.5f;
