@@ -80,7 +80,7 @@ struct SaveLayer {
 
     /// How many bytes it holds.
     u64 held() const;
-    /// How much longer files are than what they keep.
+    /// How much longer files are than what they keep. A whole save keeps nothing, so that is its size.
     u64 growth() const;
 
     std::map<std::string, SaveChange, NameOrder> changes;

@@ -60,8 +60,8 @@ void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigat
 }
 
 /// Nothing in a dimmed window feels the mouse. Unless a window has to stay on top, a click brings the dimmed
-/// one to the front, which the toolkit does at the frame's end. The screen behind all windows can't
-/// come there: a click on it closes those that have a cross.
+/// one to the front, which the toolkit does at the frame's end. The screen behind all windows can't come
+/// there: a click on it closes those that have a cross.
 void draw_shielded(Context& context, const std::function<void()>& draw) {
     ImGuiWindow* const under_mouse = GImGui->HoveredWindow;
     const bool is_covered = under_mouse && context.is_covered(*under_mouse);
