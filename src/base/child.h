@@ -1,4 +1,4 @@
-// The system's side of `run_process`: one running child with everything it started.
+// What `run_process` needs from the operating system: one running child with everything it started.
 #pragma once
 
 #include <chrono>
@@ -17,7 +17,7 @@ public:
 
     /// True when the child has ended within `patience`.
     bool wait(std::chrono::milliseconds patience);
-    /// What it and all that it started have computed so far. Wine says that it was nothing.
+    /// The processor time that the child and all that it started have used. Always 0 under Wine.
     std::chrono::milliseconds processor_time() const;
     /// Ends whatever still runs, and collects the exit status and both streams.
     FinishedProcess finish();

@@ -29,8 +29,8 @@ constexpr int low_priority_niceness = 10;
 /// Time for a child that was asked to end to remove its temporary files.
 constexpr auto grace = 250ms;
 
-/// Leads the child's process group and reads from a pipe that only we hold open. However this
-/// program ends, the pipe closes, and the guard takes the whole group down.
+/// The guard leads the child's process group and reads from a pipe that only we hold open. However this
+/// program ends, the pipe closes, and then the guard ends the whole group.
 constexpr const char* guard_script = "trap '' TERM; read _; kill -TERM 0; sleep 1; kill -KILL 0";
 
 class Descriptor {
@@ -59,7 +59,7 @@ struct Launch {
     std::map<std::string, std::string> environment;
 };
 
-/// Our own, with what the child is to have in its place.
+/// This program's environment with `changes` applied.
 std::vector<std::string> environment_with(const std::map<std::string, std::string>& changes) {
     std::vector<std::string> all;
     for (const auto& [name, value] : changes) all.push_back(name + '=' + value);
@@ -70,7 +70,7 @@ std::vector<std::string> environment_with(const std::map<std::string, std::strin
     return all;
 }
 
-/// As the system's calls want it.
+/// A list that ends with a null pointer, as `posix_spawn` takes it.
 std::vector<char*> pointers_to(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
     for (std::string& text : texts) pointers.push_back(text.data());
@@ -107,7 +107,8 @@ Result<pid_t> spawn(Launch launch) {
     return pid;
 }
 
-/// The child changes its folder before it looks for the program.
+/// A relative path of the program becomes absolute, since the child changes its folder before it looks for
+/// it.
 std::vector<std::string> command_words(const Command& command) {
     std::error_code ignored;
     const bool is_path = command.program.has_parent_path();
@@ -142,7 +143,8 @@ std::string read_stream(const Descriptor& stream) {
 
 /// The streams are files in memory: unlike pipes they never fill up, so nobody has to drain them.
 struct Child::Handles {
-    // In the order of the streams: were ours closed, each takes the very number that the child needs it at.
+    // In the order of the standard streams. If ours are closed, these files get the numbers 0 to 2, and each
+    // must get the one that it has in the child.
     Descriptor nothing{open("/dev/null", O_RDWR | O_CLOEXEC)};
     Descriptor output{memfd_create("output", MFD_CLOEXEC)};
     Descriptor errors{memfd_create("errors", MFD_CLOEXEC)};
@@ -199,7 +201,7 @@ Result<Child> Child::start(const Command& command) {
 }
 
 bool Child::wait(std::chrono::milliseconds patience) {
-    // Without an end signal, poll only sleeps: in short steps, then.
+    // Without an end signal `poll` only sleeps, so it gets short steps.
     const auto step = handles->end_signal ? patience : 2ms;
     const auto deadline = std::chrono::steady_clock::now() + patience;
     while (!has_ended(handles->child)) {
@@ -218,7 +220,7 @@ std::chrono::milliseconds Child::processor_time() const {
         // The program's name may hold anything, and ends at the last parenthesis.
         const std::vector<std::string> words = split_words(status.substr(status.rfind(')') + 1));
         if (words.size() < end || parse_integer<pid_t>(words[group]) != handles->guard) continue;
-        // Its own, and those of children that have ended.
+        // The process's own times, and those of its children that have ended.
         for (size_t i = first_time; i < end; ++i) ticks += parse_integer<u64>(words[i]).value_or(0);
     }
     return std::chrono::milliseconds(ticks * 1000 / static_cast<u64>(sysconf(_SC_CLK_TCK)));
@@ -249,7 +251,7 @@ Result<void> launch_process(const Command& command) {
     const Result<pid_t> child =
         spawn({.words = command_words(command), .streams = {nothing.get(), nothing.get(), nothing.get()}});
     TRY(child);
-    // Each launch collects the earlier ones that have ended, so that no thread has to wait for them.
+    // Each launch collects the earlier children that have ended, so that no thread has to wait for them.
     static Guarded<std::vector<pid_t>> launched;
     launched.with([&](std::vector<pid_t>& children) {
         std::erase_if(children, [](pid_t earlier) { return waitpid(earlier, nullptr, WNOHANG) != 0; });

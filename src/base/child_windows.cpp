@@ -12,8 +12,8 @@
 namespace base {
 namespace {
 
-/// The current folder may be the one that a game was downloaded to, with a gcc.exe beside it. Neither
-/// programs nor their libraries are looked for there, and what we start inherits that.
+/// Keeps Windows from looking for programs and libraries in the current folder: a game may have been
+/// downloaded to it, with a gcc.exe beside it. The programs that we start inherit this.
 [[maybe_unused]] const bool current_folder_is_passed_over =
     SetEnvironmentVariableW(L"NoDefaultCurrentDirectoryInExePath", L"1") && SetDllDirectoryW(L"");
 
@@ -30,7 +30,8 @@ Handle open_inheritable(const wchar_t* name, DWORD disposition, DWORD flags) {
     return Handle(file == INVALID_HANDLE_VALUE ? nullptr : file);
 }
 
-/// A file that goes with its last handle. Unlike a pipe it never fills up, so nobody has to drain it.
+/// A file that is deleted when its last handle closes. Unlike a pipe it never fills up, so nobody has to
+/// drain it.
 Handle open_stream() {
     wchar_t folder[MAX_PATH + 1];
     wchar_t name[MAX_PATH + 1];
@@ -47,7 +48,8 @@ std::string read_stream(const Handle& stream) {
     return text;
 }
 
-/// Closing the job's handle, which the system does however this program ends, ends all its processes.
+/// Makes a job whose processes all end when its handle is closed. The system closes it however this program
+/// ends.
 Handle create_job() {
     Handle job(CreateJobObjectW(nullptr, nullptr));
     JOBOBJECT_EXTENDED_LIMIT_INFORMATION limits{};
@@ -78,8 +80,8 @@ std::wstring command_line(const Command& command) {
     return line;
 }
 
-/// Our own, with what the child is to have in its place. The system wants them in the order of their names,
-/// each with a zero behind it, and one more at the end.
+/// This program's environment with `changes` applied. The system wants the variables sorted by name, each
+/// with a zero behind it, and one more zero at the end.
 std::wstring environment_with(const std::map<std::string, std::string>& changes) {
     std::map<std::string, std::wstring> by_name;
     const std::unique_ptr<wchar_t, decltype(&FreeEnvironmentStringsW)> ours(GetEnvironmentStringsW(),
@@ -141,7 +143,7 @@ Result<Child> Child::start(const Command& command) {
     auto handles = std::make_unique<Handles>();
     if (!handles->input || !handles->output || !handles->errors || !handles->job) return last_system_error();
 
-    // It starts suspended, so that it is in the job before it can start anything itself.
+    // The child starts suspended, so that it is in the job before it can start anything itself.
     DWORD flags =
         CREATE_SUSPENDED | CREATE_NO_WINDOW | CREATE_UNICODE_ENVIRONMENT | EXTENDED_STARTUPINFO_PRESENT;
     if (command.low_priority) flags |= BELOW_NORMAL_PRIORITY_CLASS;

@@ -1,4 +1,5 @@
-// CityHash64, version 1.1, without a seed. Other versions give other values, and files are named by these.
+// CityHash64, version 1.1, without a seed. Other versions give other values, and texture packs have these in
+// their files' names.
 #pragma once
 
 #include <span>

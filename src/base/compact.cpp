@@ -9,7 +9,7 @@ void CompactWriter::bytes(std::span<const u8> value) {
     constexpr size_t large = 1 << 20;
     varint(value.size());
     if (value.size() >= large) {
-        // The little that follows would move it all once more.
+        // With room for what follows, which would otherwise make the buffer grow, and copy all of it.
         buffer.reserve(buffer.size() + value.size() + large);
         prefer_large_pages({buffer.data(), buffer.capacity()});
     }
@@ -23,7 +23,7 @@ void CompactWriter::text(std::string_view value) {
 
 void CompactWriter::path(const std::filesystem::path& value) {
     const std::string name = path_to_text(value);
-    // On Windows the way to text replaces what is malformed, and would name another file.
+    // On Windows `path_to_text` replaces malformed characters, so the text would name another file.
     require(is_utf8(name) && text_to_path(name).native() == value.native());
     bytes(bytes_of(name));
 }
@@ -82,7 +82,7 @@ std::span<const u8> CompactReader::take(::u64 size) {
 }
 
 u64 CompactReader::long_varint(unsigned width) {
-    // One bound for the input's end and the longest form, so that a byte costs a single comparison.
+    // One limit for both the input's end and the longest varint, so that a byte costs a single comparison.
     const size_t longest = (width + 6) / 7;
     const size_t readable = std::min(longest, remaining());
     ::u64 value = 0;

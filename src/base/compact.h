@@ -1,5 +1,6 @@
 // The compact binary encoding of save states and of rooms' messages: a record is its fields in order, without
-// names, types or padding. `CompactWriter` and `CompactReader` have the same terms, so one list serves both:
+// names, types or padding. `CompactWriter` and `CompactReader` have functions of the same names, the terms,
+// so one list serves both:
 //
 //     template <class A, Like<Timer> T> void fields(A& a, T& t) {
 //         a.flag(t.signaled);
@@ -114,7 +115,7 @@ public:
         for (const auto& element : elements) each(*this, element);
     }
 
-    /// A count and the elements. Only the reader minds `exact_count`.
+    /// A count and the elements. Only the reader checks `exact_count`.
     template <class Each = as::Record>
     void seq(const auto& elements, Each each = {}, [[maybe_unused]] std::optional<size_t> exact_count = {}) {
         varint(std::size(elements));
@@ -127,7 +128,7 @@ public:
         seq(entries, as::pair(key, value));
     }
 
-    /// An enumerator of those numbered 0 to `last`.
+    /// The number of an enumerator, for a type that numbers them from 0 to `last`.
     template <class Enum> void tag(Enum value, Enum last) {
         require(static_cast<::u32>(value) <= static_cast<::u32>(last));
         u32(static_cast<::u32>(value));

@@ -29,7 +29,8 @@ HANDLE console_of(std::FILE* stream) {
     return GetConsoleMode(handle, &mode) ? handle : nullptr;
 }
 
-/// A console takes bytes for text in its own code page, which belongs to whoever uses it after us.
+/// Writes UTF-16: a console reads bytes in its code page, and to change that would last beyond this program's
+/// end. False when the stream does not go to a console.
 bool show_in_console(std::FILE* stream, std::string_view text) {
     const HANDLE console = console_of(stream);
     if (!console) return false;
@@ -52,13 +53,14 @@ void prepare_console() {
 void close_own_console() {
     DWORD ours = 0;
     if (GetConsoleProcessList(&ours, 1) != 1) return;
-    // The next file to be opened could get a closed console's handle, and with it the text for the console.
+    // The streams go nowhere from here on. Otherwise the next file to be opened could get the closed
+    // console's handle, and with it the text for the console.
     const int nowhere = _open("NUL", _O_RDWR | _O_BINARY);
     constexpr DWORD places[] = {STD_INPUT_HANDLE, STD_OUTPUT_HANDLE, STD_ERROR_HANDLE};
     for (std::FILE* stream : {stdin, stdout, stderr}) {
         if (!console_of(stream)) continue;
         _dup2(nowhere, _fileno(stream));
-        // What stands there would be closed along with the console.
+        // `FreeConsole` would close whatever handle is set there.
         SetStdHandle(places[_fileno(stream)], nullptr);
     }
     _close(nowhere);
@@ -74,7 +76,7 @@ bool shows_colors(std::FILE* stream) {
 
 void prepare_console() {
     std::signal(SIGPIPE, SIG_IGN);
-    // The next file to be opened would get a closed stream's number, and with it that stream's text.
+    // The next file to be opened would get the number of a closed stream, and with it that stream's text.
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
 }

@@ -20,11 +20,11 @@ bool shows_colors(std::FILE* stream);
 
 void print_text(std::FILE* stream, std::string_view text);
 
-/// For an unbuffered stream whose reader may never read: the program's end waits for a stream's lock, which
-/// this does without.
+/// Writes without taking the stream's lock. This is for an unbuffered stream whose reader may never read: a
+/// writer that waits with the lock would keep the program from ending.
 void write_past_lock(std::FILE* stream, std::string_view text);
 
-/// With its line end, in one write, so that lines of different threads do not mix.
+/// Writes the line and its end at once, so that lines of different threads do not mix.
 void print_line(std::FILE* stream, std::string_view line);
 
 } // namespace base

@@ -1,4 +1,4 @@
-// The thread for what waits for the disk, so that no frame does. Its jobs run one after the other, and the
+// A thread for jobs that wait for the disk, so that no frame has to. They run one after the other, and the
 // program's end waits for them.
 #pragma once
 

@@ -48,7 +48,7 @@ void DynamicLibrary::Unloader::operator()(void* library) const {
 
 namespace {
 
-/// The loader maps a segment without asking whether the file still holds it, and dies on touching it.
+/// The system's loader does not check that the file holds all its segments, and crashes when one is missing.
 bool is_cut_short(const std::filesystem::path& path) {
     const Result<FileMap> file = FileMap::open(path);
     if (!file || !text_of(file->bytes()).starts_with(ELFMAG)) return false;

@@ -30,7 +30,7 @@ void set_environment_variable(const std::string& name, const std::optional<std::
     SetEnvironmentVariableW(text_to_path(name).c_str(), value ? text_to_path(*value).c_str() : nullptr);
 }
 
-// What `main` is given has lost every letter outside the system's code page.
+// The arguments of `main` have lost every letter outside the system's code page.
 std::vector<std::string> program_arguments(int, char**) {
     int count = 0;
     wchar_t** wide = CommandLineToArgvW(GetCommandLineW(), &count);
@@ -70,7 +70,7 @@ std::vector<std::string> program_arguments(int argc, char** argv) {
 }
 
 bool nobody_reads_errors() {
-    // A desktop gives its programs the journal's socket, or nothing.
+    // A desktop connects its programs' errors to the system journal's socket, or to /dev/null.
     struct stat stream {};
     if (fstat(STDERR_FILENO, &stream) != 0) return true;
     return S_ISSOCK(stream.st_mode) || (S_ISCHR(stream.st_mode) && !isatty(STDERR_FILENO));

@@ -19,7 +19,7 @@ std::optional<std::string> environment_variable(const std::string& name);
 /// The value, untrimmed, of the first of the variables that holds valid text other than white space.
 std::optional<std::string> first_given_variable(std::initializer_list<const char*> names);
 
-/// Nothing removes the variable. Not while other threads read the environment.
+/// Without a value the variable is removed. Never call this while other threads read the environment.
 void set_environment_variable(const std::string& name, const std::optional<std::string>& value);
 
 /// The arguments of `main` after the program's name.

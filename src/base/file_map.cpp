@@ -12,8 +12,8 @@ namespace {
 
 using file_view::Range;
 
-/// The maps that live, for threads that meet a lost page and can take no lock then. One that finds no place
-/// goes unwatched.
+/// All open maps. Threads that meet a lost page look here, and cannot take a lock then. A map that finds no
+/// free place is not watched.
 struct Watched {
     std::atomic<uintptr_t> start = 0, end = 0;
 
@@ -21,9 +21,10 @@ struct Watched {
 };
 std::array<Watched, 512> watched_maps;
 
-/// Whether this thread has met one since it was last asked, and in what it is reading now; and those of one
-/// map that it met, from the first to the last.
+/// Whether this thread has met a lost page since the last `take_lost_page`, and since the last
+/// `survive_shrinking_files` began.
 thread_local bool lost_page = false, lost_any_here = false;
+/// The pages that it lost in one map since then, from the first to the last.
 thread_local Range lost_here;
 
 void watch(Range view) {
@@ -60,13 +61,13 @@ void FileMap::Unmapper::operator()(const u8* start) const {
     const auto address = reinterpret_cast<uintptr_t>(start);
     const Range closing{address, address + size};
     stop_watching(address);
-    // Its addresses may soon be somebody else's.
+    // The map's addresses may soon belong to something else.
     if (closing.has(lost_here.start)) lost_here = {};
     file_view::close(closing);
 }
 
 Result<FileMap> FileMap::open(const std::filesystem::path& path) {
-    // The size comes first: it refuses a pipe or a device, whose opening could wait for ever.
+    // The size is asked first, since that fails for a pipe or a device, and to open one could wait for ever.
     const auto size = size_of_file(path);
     TRY(size);
     const auto file = open_file(path, "rb");

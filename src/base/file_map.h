@@ -30,10 +30,10 @@ private:
 };
 
 /// A mapped page that its file no longer has, since the file was cut short or its disk is gone, reads as
-/// zeros. This tells whether `read` met none on this thread. `read` must not throw.
+/// zeros. This calls `read`, and tells whether it met no such page on this thread. `read` must not throw.
 bool survive_shrinking_files(const std::function<void()>& read);
 
-/// Whether this thread has met one since it was asked last.
+/// Whether this thread has met such a page since the last call.
 bool take_lost_page();
 
 } // namespace base

@@ -15,7 +15,8 @@ struct sigaction handler_before {};
 void on_bus_error(int number, siginfo_t* info, void*) {
     const uintptr_t page = align_down(reinterpret_cast<uintptr_t>(info->si_addr), page_size);
     if (info->si_code == BUS_ADRERR && survive_lost_page(page)) return;
-    // A faulting instruction runs again after the return, and then meets whoever handled it before.
+    // A faulting instruction runs again after the return, and then meets the handler that was there before
+    // ours.
     sigaction(number, &handler_before, nullptr);
     if (info->si_code <= 0) raise(number);
 }

@@ -12,8 +12,8 @@
 namespace base::file_view {
 namespace {
 
-// A placeholder keeps addresses while what lies there is exchanged; without it another thread's memory could
-// get in between. Windows has them since 2018.
+// A placeholder keeps addresses reserved while the memory there is exchanged; without it another thread's
+// memory could get in between. Windows has had placeholders since 2018.
 constexpr DWORD reserve_placeholder = 0x40000, replace_placeholder = 0x4000, leave_placeholder = 2;
 using AllocateMemory = void* WINAPI(HANDLE, void*, SIZE_T, ULONG, ULONG, void*, ULONG);
 using MapView = void* WINAPI(HANDLE, HANDLE, void*, ULONG64, SIZE_T, ULONG, ULONG, void*, ULONG);
@@ -42,7 +42,7 @@ void* map_into_placeholder(HANDLE mapping, size_t size) {
     return view;
 }
 
-/// The view's addresses stay taken, and hold nothing.
+/// Removes the view from its addresses, but keeps them reserved.
 bool empty_out(void* start, size_t size) {
     const HANDLE self = GetCurrentProcess();
     const bool kept = has_placeholders && unmap_view(self, start, leave_placeholder);
@@ -52,8 +52,8 @@ bool empty_out(void* start, size_t size) {
            VirtualAlloc(start, size, MEM_RESERVE, PAGE_NOACCESS);
 }
 
-/// A file that cannot be read is an error in the page. Until its view has made room for zeros, other threads
-/// meet addresses without memory.
+/// Reading a lost page is an "in page error". While another thread's `put_zeros` exchanges the view, its
+/// addresses have no memory, and reading there is an access violation.
 LONG CALLBACK on_exception(EXCEPTION_POINTERS* exception) {
     const EXCEPTION_RECORD& record = *exception->ExceptionRecord;
     const bool is_fault = record.ExceptionCode == static_cast<DWORD>(EXCEPTION_IN_PAGE_ERROR) ||

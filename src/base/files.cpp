@@ -141,7 +141,7 @@ Result<void> copy_dir_recursive(const std::filesystem::path& source,
             std::error_code code;
             std::filesystem::copy_file(entry, copy, code);
             TRY(result_of(code));
-            // The library does not say that a disk was full.
+            // `copy_file` does not report a full disk.
             if (size_of_file(copy).value_or(0) != size_of_file(entry).value_or(0))
                 return reason_of(std::make_error_code(std::errc::no_space_on_device));
         }
@@ -150,7 +150,7 @@ Result<void> copy_dir_recursive(const std::filesystem::path& source,
 }
 
 Result<void> remove_tree(const std::filesystem::path& path) {
-    // The library's own `remove_all` does not know a junction from a folder, and would empty its target.
+    // `std::filesystem::remove_all` takes a junction for a folder, and would empty its target.
     if (is_folder(path) && !is_link(path)) {
         const auto entries = list_folder(path);
         TRY(entries);

@@ -30,7 +30,7 @@ bool seek_file(std::FILE* file, u64 offset) {
 }
 
 Result<void> write_to_disk(std::FILE* file) {
-    // Some file systems have no such thing, and say so.
+    // Some file systems cannot do this, and answer EINVAL.
     if (fsync(fileno(file)) != 0 && errno != EINVAL) return last_system_error();
     return {};
 }

@@ -1,5 +1,5 @@
-// What `files.cpp` takes from its system's side, which also has those functions of `files.h` that differ as a
-// whole.
+// What `files.cpp` needs from `files_posix.cpp` and `files_windows.cpp`. These also define the functions of
+// `files.h` that have nothing in common on the two systems.
 #pragma once
 
 #include "base/files.h"
@@ -11,7 +11,7 @@ Result<void> write_names_to_disk(const std::filesystem::path& folder);
 /// The file must exist.
 Result<void> resize(const std::filesystem::path& path, u64 size);
 
-/// A file, a link or an empty folder, whose name is free afterwards. A missing one is fine.
+/// Removes a file, a link or an empty folder, and waits until its name is free. A missing one is fine.
 Result<void> remove_entry(const std::filesystem::path& path);
 
 /// The paths directly in a folder, in any order.

@@ -23,16 +23,17 @@ using Path = std::filesystem::path;
 constexpr auto patience = 500ms, pause = 5ms;
 constexpr DWORD shared_with_everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
 
-/// Windows gives long paths to a program whose manifest asks for them, but only where the registry allows it,
-/// which it mostly does not. This mark of the process is all that it looks at later.
+/// Allows paths of more than 260 characters. Windows allows them to a program whose manifest asks for it, but
+/// only where the registry agrees, which it mostly does not. Once a program runs, only this mark of its
+/// process counts.
 [[maybe_unused]] const bool takes_long_paths = [] {
     constexpr BYTE long_path_aware = 0x80;
     NtCurrentTeb()->ProcessEnvironmentBlock->Reserved2[0] |= long_path_aware;
     return true;
 }();
 
-/// What was last waited for in vain. Who holds a file for that long may do so for hours, so nobody waits for
-/// it again until it has been free.
+/// The file that was last waited for in vain. Whoever holds a file for that long may do so for hours, so
+/// there is no more waiting for it until it has been free.
 Guarded<Path> given_up;
 
 std::error_code system_code(DWORD code) {
@@ -57,7 +58,8 @@ Result<void> insist(const Path& path, const std::function<std::error_code()>& at
 }
 
 /// Windows also denies access when an open file is to be replaced, a mapped one removed, or a folder moved
-/// with an open file in it. Then whoever may delete the thing is only too early.
+/// with an open file in it. If this program may delete the thing, the answer is changed to "in use", so that
+/// `insist` tries again.
 std::error_code denied_or_in_use(const std::error_code& code, const Path& path) {
     if (code != system_code(ERROR_ACCESS_DENIED)) return code;
     const DWORD attributes = GetFileAttributesW(path.c_str());
@@ -70,7 +72,7 @@ std::error_code denied_or_in_use(const std::error_code& code, const Path& path) 
     return system_code(ERROR_SHARING_VIOLATION);
 }
 
-/// For reading and writing.
+/// Opens a file or a folder for reading and writing.
 Result<HANDLE> open_handle(const Path& path, DWORD shared, DWORD disposition) {
     HANDLE opened = INVALID_HANDLE_VALUE;
     TRY(insist(path, [&] {
@@ -124,7 +126,7 @@ Result<void> write_to_disk(std::FILE* file) {
 Result<void> write_names_to_disk(const Path& folder) {
     const auto opened = open_handle(folder, shared_with_everybody, OPEN_EXISTING);
     TRY(opened);
-    // Only some file systems can; the others write names at once.
+    // Only some file systems can do this; the others write names at once.
     FlushFileBuffers(*opened);
     CloseHandle(*opened);
     return {};
@@ -144,7 +146,7 @@ Result<u64> time_of_last_write(const Path& path) {
     return u64(data.ftLastWriteTime.dwHighDateTime) << 32 | data.ftLastWriteTime.dwLowDateTime;
 }
 
-/// Holes are rare here: whoever wants them has to ask.
+/// Files with holes are rare on Windows, where a program has to ask for them.
 u64 size_on_disk(const Path& path) {
     return size_of_file(path).value_or(0);
 }
@@ -189,7 +191,7 @@ EntryKind kind_of_entry(const Path& path) {
     return IsReparseTagNameSurrogate(found.dwReserved0) ? EntryKind::link : plain;
 }
 
-/// The C++ library reads the working folder in place of one whose path has more than 260 characters.
+/// The C++ library cannot do this: given a path of more than 260 characters, it lists the working folder.
 Result<std::vector<Path>> read_folder(const Path& path) {
     if (GetFileAttributesW(path.c_str()) == INVALID_FILE_ATTRIBUTES) return last_system_error();
     WIN32_FIND_DATAW found;
@@ -201,7 +203,7 @@ Result<std::vector<Path>> read_folder(const Path& path) {
     }
     const std::error_code end = system_code(GetLastError());
     if (search != INVALID_HANDLE_VALUE) FindClose(search);
-    // An empty disk has not even itself in it.
+    // An empty disk has not even the entry "." in it.
     if (end != system_code(ERROR_NO_MORE_FILES) && end != system_code(ERROR_FILE_NOT_FOUND))
         return reason_of(end);
     return entries;

@@ -15,27 +15,28 @@ namespace base {
 
 namespace {
 
-/// Smaller ones come from the C library, which has some ready for each thread. On Windows all threads queue
-/// for them, and a frame of small draws would take four times as long.
+/// Smaller blocks come from the C library, which has some ready for each thread. On Windows all threads would
+/// queue for them, and a frame of small draws would take four times as long.
 constexpr size_t smallest_kept = on_windows ? 1 : 16 << 10;
 
 #ifdef __SANITIZE_ADDRESS__
-constexpr size_t max_kept = 0; // so that it sees a use after the end
+constexpr size_t max_kept = 0; // so that the sanitizer sees a use after free
 #else
 constexpr size_t max_kept = 64 << 20;
 #endif
 
-/// A free block holds the way to the next of its size.
+/// A free block points to the next free block of its size.
 struct FreeBlock {
     FreeBlock* next;
-    /// No vector has had it.
+    /// No vector has used it yet.
     bool is_fresh;
 };
 
 std::atomic<size_t> kept_bytes = 0;
 
-/// Blocks of one size, a power of two, so that a block serves vectors of similar lengths. Its lock is held
-/// for some nanoseconds, by all cores thousands of times a frame: no thread may go to sleep over it.
+/// The free blocks of one size. That is a power of two, so that a block serves vectors of similar lengths.
+/// All cores take the lock thousands of times a frame, for some nanoseconds each, so no thread may go to
+/// sleep over it.
 class FreeBlocks {
 public:
     FreeBlock* take() {
@@ -104,7 +105,7 @@ void* take_frame_memory(size_t bytes) {
 void return_frame_memory(void* block, size_t bytes) {
     if (!is_kept(bytes)) return ::operator delete(block);
     const size_t size = size_of_block(bytes);
-    // The others may be of sizes that nobody wants any more.
+    // The free blocks may be of sizes that nobody wants any more.
     if (kept_bytes + size > max_kept) release_frame_memory();
     kept_bytes += size;
     blocks_of(size).add(block, false);

@@ -1,8 +1,8 @@
-// Vectors for what every frame fills and frees again, such as its vertices. The C library gives large blocks
-// back to the system as soon as they are free, on Windows always, and every page of the next one is paid for
-// anew, which can take many times as long as the work on it. On Windows threads also queue for small ones.
-// These vectors leave their memory to the next of them, and fresh memory comes from another core where it
-// can. Any thread.
+// Vectors for what every frame fills and frees again, such as its vertices. Any thread may use them. A vector
+// leaves its memory to the next one, and another core prepares fresh memory in advance. The C library gives
+// large blocks back to the system as soon as they are free, on Windows always; then the system has to supply
+// every page of the next block anew, which can take many times as long as the work on it. On Windows, threads
+// also queue for small blocks.
 #pragma once
 
 #include <vector>
@@ -14,8 +14,8 @@ namespace base {
 void* take_frame_memory(size_t bytes);
 void return_frame_memory(void* block, size_t bytes);
 
-/// Gives the system all that no vector uses, and says how many bytes that were. By itself this happens when
-/// it has become too much.
+/// Gives the memory that no vector uses back to the system, and returns its size. This happens by itself when
+/// there is too much of it.
 size_t release_frame_memory();
 
 template <class T> struct FrameAllocator {

@@ -25,7 +25,7 @@ namespace base {
 
 namespace {
 
-/// Servers and virtual machines have the cards of other makers.
+/// Only cards of these makers count: others are found in servers and virtual machines.
 void add_card(std::vector<std::string>& cards, unsigned vendor, unsigned device) {
     const std::string_view maker = vendor == 0x1002   ? "AMD"
                                    : vendor == 0x10DE ? "NVIDIA"

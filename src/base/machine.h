@@ -1,4 +1,4 @@
-// What the computer is, and what it has to give to work that sizes itself by it.
+// What computer this is, and how much memory and how many cores it has to offer.
 #pragma once
 
 #include <optional>
@@ -16,7 +16,7 @@ std::optional<u64> available_memory();
 unsigned usable_cores();
 
 /// Drawing takes and frees megabytes in every frame. After this call Linux's C library keeps them, instead of
-/// giving them back to the system and paying for every page again.
+/// giving them back to the system, which would have to supply every page again.
 void keep_freed_memory();
 
 /// Gives the system back what frame vectors and the C library have kept, for when much was freed that is not
@@ -27,11 +27,11 @@ void release_freed_memory();
 /// "Windows", or what the Linux distribution calls itself.
 std::string system_name();
 
-/// As its maker wrote it into the processor.
+/// As the processor itself gives it: "AMD Ryzen 5 3600 6-Core Processor".
 std::optional<std::string> processor_name();
 
-/// The graphics cards that can draw 3D, with a driver or without, by maker and number: "NVIDIA 10DE:1C82".
-/// What stands in for a card in a virtual machine is none.
+/// The graphics cards that can draw 3D, with a driver or without, by maker and number: "NVIDIA 10DE:1C82". A
+/// virtual machine's emulated card does not count.
 std::vector<std::string> graphics_cards();
 
 } // namespace base

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 constexpr auto poll_interval = 50ms;
 
-/// Gives the reason when the child is not to be waited for any longer.
+/// Waits for the child. Gives the reason if it has to be ended before it ends by itself.
 std::optional<Ending> wait_or_give_up(Child& child, const Command& command) {
     const auto started = std::chrono::steady_clock::now();
     auto left_to_compute = command.processor_limit.value_or(0ms);
@@ -20,7 +20,8 @@ std::optional<Ending> wait_or_give_up(Child& child, const Command& command) {
         const auto now = std::chrono::steady_clock::now();
         if (command.keep_running && !command.keep_running()) return Ending::Stopped;
         if (command.time_limit && now - started >= *command.time_limit) return Ending::TimedOut;
-        // One processor needs at least as long as that for what is left, and looking has its price.
+        // Asking for the processor time is slow, and one core alone cannot use up the rest before
+        // `next_look`.
         if (!command.processor_limit || now < next_look) continue;
         left_to_compute = *command.processor_limit - child.processor_time();
         if (left_to_compute <= 0ms) return Ending::TimedOut;

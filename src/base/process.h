@@ -19,11 +19,11 @@ struct Command {
     std::filesystem::path program; // a bare name is looked for on the search path
     std::vector<std::string> args;
     std::filesystem::path working_dir; // empty: ours
-    /// Names and values, in place of ours or beside them.
+    /// Variables that the child gets in addition to ours, or in place of them.
     std::map<std::string, std::string> environment;
     bool low_priority = false;
     std::optional<std::chrono::milliseconds> time_limit;
-    /// For what the child and all that it started have computed together, however long that took them.
+    /// Limits the processor time of the child and all that it started together, however long they run.
     std::optional<std::chrono::milliseconds> processor_limit;
     /// Asked some twenty times a second while the child runs; false ends it.
     std::function<bool()> keep_running;
@@ -50,7 +50,7 @@ Result<void> launch_process(const Command& command);
 
 u32 own_process_id();
 
-/// Ends this program at once. No library gets to tidy up, which may wait for a thread that is gone.
+/// Ends this program at once. No library gets to tidy up: that could wait for a thread that is gone.
 [[noreturn]] void end_own_process(int code);
 
 /// "exit code: 1"; a status with its top bit set, which is a crash on Windows, as "exit code: 0xc0000005".

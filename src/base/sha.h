@@ -9,7 +9,7 @@
 
 namespace base {
 
-/// The two differ in the size of their state and in how a block is mixed into it; the framing is one.
+/// The two differ in the size of their state and in how a block is mixed into it; the framing is the same.
 template <size_t state_words> class Sha {
 public:
     using Digest = std::array<u8, 4 * state_words>;
@@ -18,7 +18,7 @@ public:
 
     void add(std::span<const u8> bytes);
 
-    /// Of all that was added so far; more may follow.
+    /// The digest of all that was added so far; more may follow.
     Digest digest() const;
 
 private:

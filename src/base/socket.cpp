@@ -40,7 +40,8 @@ std::string text_of_code(int code) {
 using Native = SOCKET;
 constexpr Native no_socket = INVALID_SOCKET;
 constexpr int send_flags = 0, both_directions = SD_BOTH;
-/// Here SO_REUSEADDR would let a second listener take the port, and a closed port is free at once without it.
+/// On Windows, SO_REUSEADDR would let a second listener take the port, and a closed port is free at once
+/// without it.
 constexpr int listener_option = SO_EXCLUSIVEADDRUSE;
 /// Older headers lack the names of these.
 constexpr int keep_idle_option = 3, keep_count_option = 16, keep_interval_option = 17;
@@ -258,7 +259,8 @@ Result<std::vector<SocketAddress>> resolve_address(std::string_view text) {
 Socket::Socket(std::shared_ptr<SocketHandle> connected) : handle(std::move(connected)) {
     set_option(*handle, IPPROTO_TCP, TCP_NODELAY, 1);
 #ifdef TCP_NOTSENT_LOWAT
-    // Linux would take megabytes that a slow line has yet to send, and whoever sends could no longer tell.
+    // Otherwise Linux accepts megabytes that a slow line has yet to send, and the sender does not notice that
+    // the line is slow.
     set_option(*handle, IPPROTO_TCP, TCP_NOTSENT_LOWAT, 0x1000);
 #endif
 }
@@ -281,8 +283,8 @@ void Socket::keep_alive(std::chrono::seconds idle, std::chrono::seconds interval
     set_option(*handle, IPPROTO_TCP, keep_interval_option, static_cast<int>(interval.count()));
     set_option(*handle, IPPROTO_TCP, keep_count_option, probes);
 #ifdef TCP_USER_TIMEOUT
-    // Linux asks nothing while sent bytes wait for their receipt, and would try those for a quarter of an
-    // hour.
+    // While sent bytes are not acknowledged, Linux sends no probes, and would repeat those bytes for a
+    // quarter of an hour.
     const std::chrono::milliseconds patience = idle + interval * probes;
     set_option(*handle, IPPROTO_TCP, TCP_USER_TIMEOUT, static_cast<int>(patience.count()));
 #endif

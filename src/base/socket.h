@@ -60,8 +60,8 @@ public:
     static SocketResult<Socket> connect(std::span<const SocketAddress> addresses, Deadline deadline,
                                         const std::stop_token& stop = {});
 
-    /// Makes the system ask a peer that was silent for `idle`, and break the connection when `probes`
-    /// questions, `interval` apart, found no answer.
+    /// Makes the system probe a peer that was silent for `idle`, and break the connection when it has not
+    /// answered `probes` probes, `interval` apart.
     void keep_alive(std::chrono::seconds idle, std::chrono::seconds interval, int probes) const;
 
     /// As "1.2.3.4:5678"; empty when the connection is gone.
@@ -71,8 +71,8 @@ public:
     SocketResult<size_t> send_some(std::span<const u8> bytes, Deadline deadline) const;
     SocketResult<void> send_all(std::span<const u8> bytes, Deadline deadline) const;
 
-    /// Waits for at least one byte, and says how many came. What is there already comes after the deadline
-    /// too.
+    /// Waits for at least one byte, and says how many came. Bytes that have already arrived are given even
+    /// after the deadline.
     SocketResult<size_t> receive_some(std::span<u8> buffer, Deadline deadline) const;
     /// Fills the buffer. An end before that is `closed`, with the text "failed to fill whole buffer".
     SocketResult<void> receive_all(std::span<u8> buffer, Deadline deadline) const;

@@ -50,7 +50,7 @@ std::string text_of_code(int code) {
 
 #endif
 
-/// The C library may have other words than the system for the same thing.
+/// The C library may have other words than the system for the same error.
 bool says(const Error& reason, std::errc condition, std::span<const int> codes) {
     return reason == reason_of(std::make_error_code(condition)) ||
            std::ranges::any_of(codes, [&](int code) { return reason.message == text_of_code(code); });

@@ -11,17 +11,18 @@ namespace base {
 /// language.
 Error reason_of(const std::error_code& code);
 
-/// For a call that leaves no code when it succeeds.
+/// Success if `code` holds no error.
 Result<void> result_of(const std::error_code& code);
 
 /// For the last failed call into the operating system on this thread.
 Error last_system_error();
 
-/// For the last failed call into the C library, whose `errno` cannot tell a file in use from a forbidden one.
+/// For the last failed call into the C library. On Windows this takes the system's code, since `errno` cannot
+/// tell a file in use from a forbidden one.
 Error last_c_library_error();
 std::error_code last_c_library_code();
 
-/// What such a reason says.
+/// These recognise a reason by its text.
 bool is_disk_full(const Error& reason);
 bool is_access_denied(const Error& reason);
 bool is_missing(const Error& reason);

@@ -45,7 +45,7 @@ std::optional<char32_t> take_character(std::string_view& text) {
     return character;
 }
 
-/// Whether it is UTF-8 without a character of more than two bytes, found out without a branch.
+/// Whether the text is UTF-8 whose characters take at most two bytes. The loop has no branch, so it is fast.
 bool has_short_characters(std::string_view text) {
     bool wrong = false, follows = false;
     for (const char character : text) {
@@ -233,8 +233,8 @@ std::string unicode_lower(std::string_view text) {
     const std::u32string characters = to_code_points(text);
     std::u32string lower;
     for (auto at = characters.begin(); at != characters.end(); ++at) {
-        // Two letters have no lower case of one letter that is always the same: the dotted I, and a sigma,
-        // which looks different at the end of a word.
+        // Two letters are special: the dotted I becomes two characters, and sigma another letter at the end
+        // of a word.
         if (*at == U'İ')
             lower += U"i\u0307";
         else if (*at == U'Σ' && cased_letter_leads(std::reverse_iterator(at), characters.rend()) &&

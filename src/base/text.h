@@ -40,7 +40,8 @@ bool is_alphanumeric(char32_t character);
 /// A to Z, a to z, 0 to 9, "-" and "_".
 bool is_ascii_name_character(char32_t character);
 
-/// Letters of every script, as far as the system's tables know them, and in no language's special way.
+/// For letters of every script, as far as the system's tables know them, without the special rules of any
+/// language.
 std::string unicode_lower(std::string_view text);
 
 /// Only A to Z change.

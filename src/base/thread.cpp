@@ -77,7 +77,7 @@ void lower_thread_priority() {
     SetThreadPriority(GetCurrentThread(), THREAD_PRIORITY_BELOW_NORMAL);
 #else
     constexpr int niceness = 10;
-    setpriority(PRIO_PROCESS, 0, niceness); // Linux keeps it for each thread
+    setpriority(PRIO_PROCESS, 0, niceness); // on Linux this is for the calling thread alone
 #endif
 }
 

@@ -31,7 +31,8 @@ uintptr_t stack_end();
 /// Calls `job`; an exception that leaves it goes to the failure handler, and the answer is false.
 bool run_guarded(const std::function<void()>& job);
 
-/// Who hears, on the failing thread, of an exception at a thread's or job's edge. At first: standard error.
+/// Sets who is told, on the failing thread, of an exception that left a thread's body or a job. Until this is
+/// called, a line on standard error tells of it.
 void set_failure_handler(void (*handler)(std::string_view description));
 
 } // namespace base

@@ -16,13 +16,13 @@ constexpr int spins_before_sleep = 1000;
 
 } // namespace
 
-/// Shared with the helpers, so that the caller waits for work that was taken, never for a helper that came
-/// too late and may not get a core again for some time.
+/// One `parallel_for`. The caller and its helpers share it, so that the caller can return when all indices
+/// are done. It need not wait for a helper that came too late, and may not get a core again for some time.
 struct WorkPool::Loop {
     Loop(const std::function<void(size_t)>& each, size_t times)
         : body(each), count(times), unfinished(times) {}
 
-    /// The caller's: it only lives while an index is unfinished.
+    /// Belongs to the caller, and is gone when no index is unfinished.
     const std::function<void(size_t)>& body;
     const size_t count;
     std::atomic<size_t> next = 0, unfinished;

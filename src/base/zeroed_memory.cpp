@@ -18,7 +18,8 @@ void* allocate_zeroed_pages(size_t bytes) {
 #else
     void* pages = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (pages == MAP_FAILED) throw std::bad_alloc();
-    // Even to read a page for the first time costs a fault, and a saved state reads all of the console's.
+    // Even reading a page for the first time costs a fault, and saving a state reads all of the console's
+    // memory.
     prefer_large_pages({static_cast<u8*>(pages), bytes});
 #endif
     return pages;

@@ -25,7 +25,7 @@ struct Header {
 
 /// Where red, green, blue and alpha lie in a pixel of 16 bits or more.
 using Masks = std::array<u32, 4>;
-/// As pixels of an `Image`.
+/// Colours, each as a pixel of an `Image`.
 using Palette = std::array<u32, 256>;
 
 Header read_header(ByteReader& file) {
@@ -117,7 +117,8 @@ void read_rows(ByteReader& file, const Header& header, Image& image) {
     }
 }
 
-/// Pairs of a count and a value. After a count of 0 the value is an order, or a count of pixels spelled out.
+/// Reads pairs of a count and a value. After a count of 0 the value is a command, or the number of pixels
+/// that follow one by one.
 void read_runs(ByteReader& file, const Header& header, Image& image) {
     constexpr u8 end_of_row = 0, end_of_picture = 1, move = 2;
     const Palette palette = read_palette(file, header);

@@ -7,7 +7,8 @@
 namespace base {
 namespace {
 
-/// A file is read whole before it is looked at. The largest picture within the default limits fits, unpacked.
+/// A file is read whole before its header is looked at. Even uncompressed, a picture within the default
+/// limits is smaller than this.
 constexpr u64 max_file_size = 1 << 30;
 
 } // namespace

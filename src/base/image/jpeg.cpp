@@ -3,7 +3,7 @@
 #include <cstdio>
 
 #include <jpeglib.h>
-// The messages depend on what the main header defines.
+// jerror.h needs what jpeglib.h defines.
 #include <jerror.h>
 
 #include "base/image/codecs.h"
@@ -11,7 +11,8 @@
 namespace base {
 namespace {
 
-/// Each scan of a progressive picture walks all of it, and takes only a few bytes of the file.
+/// A scan of a progressive picture may be a few bytes in the file, but to decode it goes over the whole
+/// picture. Without a limit a small file could take hours.
 constexpr int max_scans = 256;
 
 struct Decoder {

@@ -34,8 +34,9 @@ template <class... Args> void report(fmt::format_string<Args...> description, Ar
 std::atomic<std::thread::id> reporting_thread;
 std::atomic<bool> report_is_written = false;
 
-/// One end is reported once, though an exception goes on to `abort` and a report can itself crash. Workers
-/// often meet the same fault together: the others wait, or they would end the process in mid-report.
+/// Only the first crash is reported: an exception goes on to `abort`, and a report can itself crash. Workers
+/// often meet the same fault together. Then the later ones wait here, or they would end the process in
+/// mid-report.
 template <class Write> void report_the_end(Write write) {
     const auto self = std::this_thread::get_id();
     std::thread::id earlier;
@@ -120,7 +121,8 @@ void on_signal(int number, siginfo_t* info, void*) {
             report("crashed: {}", fatal.name);
         }
     });
-    // A faulting instruction runs again after the return, and then meets whoever handled it before.
+    // A faulting instruction runs again after the return, and then meets the handler that was there before
+    // ours.
     sigaction(number, &fatal.before, nullptr);
     if (!raised_by_processor) raise(number);
 }

@@ -1,5 +1,5 @@
-// Crash reports. Whatever ends a thread against its will, an exception that nobody catches, a bad access, an
-// overflowing stack or `abort`, leaves one PANIC line in the log and a backtrace in its file. Then the system
+// Crash reports. Whatever ends a thread against its will (an uncaught exception, a bad access, an overflowing
+// stack or `abort`) leaves one PANIC line in the log, and a backtrace in the log's file. Then the system
 // deals with it as it would have without us.
 #pragma once
 

@@ -1,6 +1,6 @@
 // Which log records are wanted. A filter is written as directives between commas: "debug" sets the level of
-// every target, "morvek_core::kernel=trace" that of the targets which begin so, and a target alone wants all
-// of it.
+// every target, "morvek_core::kernel=trace" that of the targets which begin so, and a target alone asks for
+// all its records.
 #pragma once
 
 #include <string>

@@ -7,11 +7,11 @@ namespace base {
 namespace {
 
 constexpr u32 max_passed = 40;
-/// Texts that others write may all differ. Beyond so many kinds, the rest of a target's are one, of which
-/// more pass.
+/// Records that quote a text from outside may all differ. Beyond this many kinds, a target's other records
+/// count as one kind, of which more may pass.
 constexpr size_t max_kinds = 4096;
 constexpr u32 max_rest_passed = 10'000;
-/// In seconds.
+/// For how many seconds a kind is counted before it is summed up.
 constexpr f64 shortest = 1, longest = 64;
 
 } // namespace

@@ -22,11 +22,11 @@ public:
         u64 count;
     };
 
-    /// Whether a record may pass. Records are of one kind when they share all three. What is held back counts
-    /// as `count` of them.
+    /// Whether a record may pass. Records are of one kind when they share level, target and `kind`. If this
+    /// one is held back, it counts as `count` records.
     bool admits(f64 seconds, LogLevel level, std::string_view target, std::string_view kind, u64 count = 1);
 
-    /// Of the kinds whose time is over. The longer one goes on, the less often it is summed up.
+    /// Sums up the kinds whose time is over. The longer a kind goes on, the less often it is summed up.
     std::vector<Summary> take_summaries(f64 seconds);
 
 private:
@@ -39,7 +39,7 @@ private:
     };
 
     std::mutex mutex;
-    /// By a hash of what they share.
+    /// Keyed by a hash of what the records of a kind share.
     std::unordered_map<u64, Kind> kinds;
     std::atomic<f64> next_check = 0;
 };

@@ -23,8 +23,8 @@ std::optional<std::string> gpu_named_in(std::string_view target, std::string_vie
     return fmt::format("{} (OpenGL)", message.substr(at + on.size()));
 }
 
-/// Windows replaces no file that is in use, such as the log of another program's that still runs, but it lets
-/// that be moved.
+/// Moves the file before it removes it. Windows replaces no file that is in use, such as the log of another
+/// morvek that still runs, but lets it be moved.
 void make_way(const std::filesystem::path& path) {
     const auto doomed = std::filesystem::path(path) += fmt::format(".{}", own_process_id());
     if (path_exists(path) && rename_file(path, doomed)) std::ignore = remove_tree(doomed);

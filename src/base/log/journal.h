@@ -48,7 +48,7 @@ private:
 
     mutable std::timed_mutex mutex;
     File file;
-    /// There is one with the file.
+    /// Null until there is a file.
     std::unique_ptr<LineWriter> writer;
     std::deque<std::string> ring;
     std::optional<std::string> gpu_name;

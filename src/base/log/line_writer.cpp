@@ -64,7 +64,7 @@ void LineWriter::write(const Lines& lines) {
 
 void LineWriter::write_out(const std::stop_token& stop) {
     std::unique_lock lock(mutex);
-    // Asked to stop, it ends once nothing waits.
+    // After a stop request the loop ends once no line is waiting.
     while (changed.wait(lock, stop, [&] { return !waiting.empty(); })) {
         const Lines lines = take_waiting();
         writing = true;

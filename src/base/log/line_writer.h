@@ -18,17 +18,18 @@ class LineWriter {
 public:
     /// The stream must outlive it. Beyond `max_bytes` nothing but a crash is written.
     explicit LineWriter(std::FILE* target, u64 max_bytes = UINT64_MAX);
-    /// Once all is written.
+    /// Waits until all is written.
     ~LineWriter();
 
-    /// What piles up beyond some megabytes is dropped; its count stands where it is missing.
+    /// While some megabytes wait to be written, further lines are dropped. A line in their place says how
+    /// many.
     void add(std::string line);
 
     /// Waits until all is written, or for as long as `patience` allows; then the answer is false.
     bool flush(std::chrono::milliseconds patience);
 
-    /// After a crash, when the writer's thread may have been the one: on the calling thread, after all that
-    /// waits.
+    /// For a crash, which may be that of the writer's own thread. Writes on the calling thread, after all
+    /// lines that wait.
     void write_now(std::string_view line);
 
 private:
@@ -41,7 +42,7 @@ private:
 
     std::FILE* const stream;
     const u64 limit;
-    /// Only the writer's thread counts.
+    /// Used by the writer's thread alone.
     u64 written = 0;
 
     std::timed_mutex mutex;

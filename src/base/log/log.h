@@ -21,7 +21,8 @@ struct LogSink {
     LogLevel most_verbose;
     bool (*wants)(LogLevel, std::string_view target);
     void (*write)(LogLevel, std::string_view target, std::string_view message);
-    /// Null lets all pass that are wanted. Records of one kind are those that the same line of code writes.
+    /// Null admits every record that is wanted. Records of one kind are those that the same line of code
+    /// writes.
     bool (*admits)(LogLevel, std::string_view target, std::string_view kind) = nullptr;
 };
 
@@ -32,7 +33,8 @@ class Log {
 public:
     explicit constexpr Log(std::string_view module_path) : target(module_path) {}
 
-    /// One load when the level is not wanted anywhere. Ask first where the arguments cost something.
+    /// Costs a single load when the level is not wanted anywhere. Ask this before working out arguments that
+    /// cost something.
     bool enabled(LogLevel level) const {
         return level <= most_verbose.load(std::memory_order_relaxed) && wanted(level);
     }
@@ -56,7 +58,7 @@ public:
         at(LogLevel::trace, text, std::forward<Args>(args)...);
     }
 
-    /// For a text that somebody else wrote: no two of them are of one kind unless they are the same.
+    /// For a text from outside. Only records with the same text are of one kind.
     void quote(LogLevel level, std::string_view message) const {
         if (enabled(level)) write(level, message);
     }

@@ -45,7 +45,8 @@ bool wants_record(LogLevel level, std::string_view target) {
     return logger().filter.wants(level, target);
 }
 
-/// A title's text could clear the terminal that shows it, or worse. Line ends and tabs stay.
+/// Spells out control characters, except line ends and tabs: a title's text could clear the terminal, or
+/// worse.
 std::string without_controls(std::string_view text) {
     std::string safe;
     safe.reserve(text.size());
@@ -78,8 +79,8 @@ struct Streak {
 thread_local Streak streak;
 
 bool admits_record(LogLevel level, std::string_view target, std::string_view kind) {
-    // A title's loop may come here in each of its rounds. After thousands of them, one stands for several:
-    // the clock and the gate's lock would take as long as the loop.
+    // A title may log in every round of a loop. After thousands of records only one in 16 goes to the gate,
+    // and counts for all 16: the clock and the gate's lock would take as long as the loop.
     constexpr u64 long_streak = 10'000, sample = 16;
     const size_t hash = std::hash<std::string_view>{}(kind);
     if (hash != streak.hash_of_kind) streak = {hash};
@@ -120,7 +121,7 @@ void flush_log(std::chrono::milliseconds patience) {
 
 void log_crash(std::string_view line, std::string (*backtrace)()) {
     logger().journal.add_crash(line, backtrace);
-    // Nobody may be reading standard error, so this thread does not write there itself.
+    // Perhaps nobody reads standard error, so this thread does not write there itself.
     constexpr std::chrono::milliseconds patience{250};
     LineWriter& terminal = logger().terminal;
     if (!terminal.flush(patience)) return;

@@ -15,7 +15,8 @@ void install_logger();
 /// The process's journal. It is never destroyed, so a thread may log, or crash, while the program ends.
 Journal& journal();
 
-/// A line of its own on standard error, after those of the log. Nobody waits for whoever reads there.
+/// A line of its own on standard error, after those of the log. The caller does not wait until somebody reads
+/// it.
 void print_error(std::string line);
 
 /// Waits for the log's file and for standard error, for a moment each. The program's end does so by itself.
@@ -24,7 +25,7 @@ void flush_log(std::chrono::milliseconds patience = std::chrono::milliseconds{25
 /// Writes a crash's line after all that waits, and the backtrace to the file alone.
 void log_crash(std::string_view line, std::string (*backtrace)());
 
-/// Since the logger was installed.
+/// Seconds since the logger was installed.
 f64 log_seconds();
 
 } // namespace base
