@@ -10,8 +10,8 @@ constexpr size_t footer_size = 8;
 constexpr size_t shortest_run = 3;
 constexpr size_t nearest_source = 3;
 
-/// Two bytes of stream give 18 at most. Growth far beyond that would only be zeros, asked for by a footer
-/// that is damaged or is none.
+/// Two bytes of the stream give 18 at most. Growth far beyond that would only be zeros: then the footer is
+/// damaged, or these bytes are no footer.
 u64 max_growth(u64 packed_length) {
     constexpr u64 slack = 1 << 20;
     return 9 * packed_length + slack;

@@ -1,5 +1,5 @@
-// The backward LZ77 ("BLZ") in which a title's code is stored: a plain start, a stream that is read from its
-// end, and an 8-byte footer that says how much the whole grows.
+// The backward LZ77 ("BLZ") in which a title's code is stored: an uncompressed start, a compressed stream
+// that is read from its end, and an 8-byte footer that says by how much the whole grows.
 #pragma once
 
 #include <span>

@@ -70,7 +70,7 @@ std::optional<NcchHeader> partition_at(std::span<const u8> image, u64 offset) {
     return std::move(*header);
 }
 
-/// In a card or an archive, where the same numbers mean the same; a bare partition is number 0.
+/// Where a partition begins. A card and an archive number theirs alike; a bare partition is number 0.
 std::optional<u64> partition_offset(std::span<const u8> image, u16 number) {
     if (const auto card = parse_ncsd_header(image)) {
         const NcsdPartition& partition = card->partitions[number];
@@ -84,7 +84,7 @@ std::optional<u64> partition_offset(std::span<const u8> image, u16 number) {
     return number == 0 ? std::optional(u64{0}) : std::nullopt;
 }
 
-/// A directory's files come before its subdirectories, and of those the last comes first.
+/// Searches a directory's files before its subdirectories, and of those the last one first.
 std::optional<RomFsFileEntry> first_archive(const RomFsView& romfs) {
     const auto root = romfs_root_dir(romfs);
     if (!root) return std::nullopt;
@@ -144,7 +144,7 @@ FsResult<Cia> parse_cia(std::span<const u8> bytes) {
 bool is_encrypted(const Cia& cia, std::span<const u8> bytes) {
     return std::ranges::any_of(cia.contents, [&](const ContentChunk& content) {
         if (!content.present || content.is_encrypted()) return content.present;
-        // A program does without its manual.
+        // A program runs without its manual.
         if (!cia.is_dlc() && content.index != 0) return false;
         const auto partition = as_far_as_there(bytes, content);
         const auto header = parse_ncch_header(partition);

@@ -1,5 +1,5 @@
-// Installable archives (.cia), in which games, their updates and their add-on content come: which contents
-// one holds and where. Nothing but the table of contents is copied.
+// Reads installable archives (.cia), in which games, their updates and their add-on content come. A `Cia`
+// says which contents an archive holds and where; the contents themselves are not copied.
 #pragma once
 
 #include <optional>
@@ -46,7 +46,7 @@ struct Cia {
     const ContentChunk* find_content(u16 index) const;
 };
 
-/// Bytes of an image.
+/// A range of bytes in an image.
 struct ImageRange {
     u64 offset = 0;
     u64 size = 0;
@@ -59,10 +59,11 @@ bool is_cia(std::span<const u8> bytes);
 
 FsResult<Cia> parse_cia(std::span<const u8> bytes);
 
-/// Whether anything in it that its title needs is encrypted, be it by the archive or, within that, by itself.
+/// Whether any content that the title needs is encrypted, be it by the archive or in its own format.
 bool is_encrypted(const Cia& cia, std::span<const u8> bytes);
 
-/// Level 3 of a content's RomFS. Its size is as stated: in a cut file it reaches past the end.
+/// Where level 3 of a content's RomFS lies. The size is the stated one, so in a file that was cut short the
+/// range reaches past the end.
 std::optional<ImageRange> cia_content_romfs(const Cia& cia, const RomImage& image, u16 content_index);
 
 /// The names and icon that stand after the contents, for `parse_smdh`.
@@ -72,7 +73,8 @@ std::optional<std::span<const u8>> cia_smdh(std::span<const u8> bytes);
 std::string title_version_text(u16 version);
 
 /// The archive that a game sends to the guests of a Download Play session: the first .cia in the partition
-/// for that, else among the game's own files. The range lies inside `image`, which is a title's of any kind.
+/// for such archives, else among the game's own files. `image` is a title image of any kind, and the range
+/// lies inside it.
 std::optional<ImageRange> find_dlp_child(std::span<const u8> image);
 
 } // namespace fs

@@ -17,7 +17,7 @@ inline constexpr u32 file_size_at = 0x90;
 inline constexpr u32 trimmed_size_at = 0x98;
 inline constexpr u32 unresolved_handler_at = 0xAC;
 
-/// "CRO0", or "CRS0" for the executable's.
+/// "CRO0", or "CRS0" for the executable's description.
 constexpr bool is_magic(u32 word) {
     return word == 0x304F5243 || word == 0x30535243;
 }
@@ -48,15 +48,15 @@ inline constexpr Table static_symbols{0x120, 8};
 inline constexpr Table internal_relocations{0x128, 12};
 inline constexpr Table static_patches{0x130, 12};
 
-/// What follows the code and the data in the header, in its order.
+/// All tables except the code and the data, in the header's order.
 inline constexpr Table tables[] = {
     module_name, segments,       named_exports,  indexed_exports,      export_names,
     unread_1,    import_modules, import_patches, named_imports,        indexed_imports,
     tag_imports, import_names,   static_symbols, internal_relocations, static_patches,
 };
 
-/// Words of an entry of `import_modules`: a module's name, and what is taken from it without a name. Each
-/// list is an offset and a count.
+/// An entry of `import_modules` has a module's name, and two lists of what is imported from it: by index and
+/// by tag. A list is an offset and a count.
 inline constexpr u32 imported_name_at = 0;
 inline constexpr u32 imported_indices_at = 4;
 inline constexpr u32 imported_tags_at = 12;
@@ -64,8 +64,8 @@ inline constexpr u32 imported_tags_at = 12;
 /// An import of any kind is a name, an index or a tag, and then the offset of its batch of relocations.
 inline constexpr u32 import_batch_at = 4;
 
-/// An entry of `static_symbols` is a place in the module whose address the executable gets: a tag, and then
-/// the offset of a batch in `static_patches`, whose records are of words in the executable.
+/// An entry of `static_symbols` is a place in the module whose address is written into the executable: a tag,
+/// and then the offset of a batch in `static_patches`, whose records name the words to write.
 inline constexpr u32 static_batch_at = 4;
 
 /// A named export is a name and then a tag.
@@ -98,7 +98,7 @@ enum class RelocationType : u8 {
 };
 
 constexpr RelocationType relocation_type(u8 byte) {
-    // The standard leaves these two to the platform. The other names are for what they are here.
+    // The standard leaves it to the platform what 38 and 41 mean. Here they mean the same as 2 and 3.
     if (byte == 38) return RelocationType::AbsoluteAddress;
     if (byte == 41) return RelocationType::RelativeAddress;
     return RelocationType{byte};

@@ -15,7 +15,7 @@ u32 with_low_bits(u32 word, u32 value, unsigned count) {
     return (word & ~0u << count) | bits(value, 0, count);
 }
 
-/// BL, or BLX to Thumb code, which has a bit of its own for half a word.
+/// BL, or BLX to Thumb code, which has an extra bit for an odd number of halfwords.
 std::optional<u32> arm_call(u32 distance) {
     constexpr u32 bl = 0xEB000000, blx = 0xFA000000;
     if (!fits(distance, 26)) return std::nullopt;
@@ -23,13 +23,13 @@ std::optional<u32> arm_call(u32 distance) {
     return opcode | bits(distance, 2, 24);
 }
 
-/// No jump changes to Thumb code.
+/// A jump cannot change to Thumb code.
 std::optional<u32> arm_jump(u32 instruction, u32 distance) {
     if (!fits(distance, 26) || distance & thumb_bit) return std::nullopt;
     return with_low_bits(instruction, distance >> 2, 24);
 }
 
-/// A pair of halfwords: BL, or BLX to ARM code, which counts from the last whole word.
+/// A pair of halfwords: BL, or BLX to ARM code, whose distance counts from a multiple of 4.
 std::optional<u32> thumb_call(u32 distance) {
     constexpr u32 bl = 0xF800F000, blx = 0xE800F000;
     const bool to_thumb = distance & thumb_bit;

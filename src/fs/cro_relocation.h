@@ -1,5 +1,5 @@
-// What a relocation writes into a module, as the ARM ELF standard has it: linkers of the same object write
-// the same words.
+// What a relocation writes into a module. The ARM ELF standard defines it, so any linker would write the same
+// words.
 #pragma once
 
 #include <optional>
@@ -8,8 +8,8 @@
 
 namespace fs::cro {
 
-/// The word for `place`, made of what was there. `address` is what it names, with bit 0 set for Thumb code.
-/// Nothing for what does not reach it, and for other types.
+/// The new word at `place`, which held `old_word`. It refers to `address`, which has bit 0 set for Thumb
+/// code. Nothing if the address is out of reach, or the type unknown.
 std::optional<u32> relocated_word(RelocationType type, u32 old_word, u32 address, u32 place);
 
 } // namespace fs::cro

@@ -10,14 +10,16 @@ namespace fs {
 
 namespace {
 
-/// Encrypted, the extended header names another program. An update may name its game's.
+/// While the extended header is encrypted, it seems to belong to another program. Only the lower halves of
+/// the ids are compared, since an update's extended header may name its game.
 bool has_other_exheader(std::span<const u8> partition, const NcchHeader& header) {
     const auto bytes = base::slice(partition, ncch_header_size, exheader_size);
     const auto exheader = parse_exheader(bytes.value_or(std::span<const u8>{}));
     return exheader && static_cast<u32>(exheader->program_id) != static_cast<u32>(header.program_id);
 }
 
-/// The newer methods have one key for the extended header and another for the code, whose digest is stored.
+/// The newer methods have separate keys for the extended header and the code, so the code may be encrypted
+/// alone. Then its digest is wrong.
 bool has_other_code(std::span<const u8> partition, const NcchHeader& header) {
     if (header.crypto_method() == 0 || header.exefs.offset > partition.size()) return false;
     const auto exefs = partition.subspan(header.exefs.offset);

@@ -1,5 +1,5 @@
-// Whether a partition is still encrypted. A decrypted dump may go on naming the method that it once had, and
-// the oldest method has the number of none at all, so the contents decide.
+// Whether a partition is still encrypted. The header cannot tell: a decrypted dump may still name its former
+// method, and the oldest method has the same number as no encryption. So the contents decide.
 #pragma once
 
 #include <span>
@@ -8,7 +8,7 @@
 
 namespace fs {
 
-/// `partition` begins with `header`. A part that its file lacks doesn't count, for that is another problem.
+/// `partition` begins with `header`. A part that is missing from the file does not count as encrypted.
 bool is_encrypted(std::span<const u8> partition, const NcchHeader& header);
 
 } // namespace fs

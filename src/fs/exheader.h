@@ -46,7 +46,8 @@ struct ExHeader {
     u32 core_version = 0;
     /// Larger cache, faster processor. Kept as stored; nothing here depends on them.
     std::array<bool, 2> new_model_flags{};
-    /// On the new model alone: 1 and 3 are 124 MiB and 2 is 178 MiB; with any other, `system_mode` counts.
+    /// The application's memory on the new model: 124 MiB for 1 and 3, 178 MiB for 2. With any other value,
+    /// `system_mode` counts there too.
     u8 new_model_mode = 0;
     u8 ideal_processor = 0;
     u8 affinity_mask = 0;

@@ -62,7 +62,7 @@ FsResult<NcchHeader> parse_ncch_header(std::span<const u8> partition) {
     auto fields = after_signature(partition, "NCCH");
     TRY(fields);
     NcchHeader header;
-    header.flags = fields->at<std::array<u8, 8>>(0x88); // First: it answers for the fields before it.
+    header.flags = fields->at<std::array<u8, 8>>(0x88); // First, so that errors name it.
     header.content_size = units_at(*fields, 0x04);
     header.partition_id = fields->at<u64>(0x08);
     header.maker_code = fields->read_fixed_cstr(0x10, 2);

@@ -11,7 +11,7 @@ namespace {
 
 constexpr base::Log logger{"morvek_fs::layered"};
 
-/// What a short file leaves unfilled stays as it is.
+/// Where the file is too short, the buffer stays as it is.
 void read_host_file_at(const std::filesystem::path& path, u64 offset, std::span<u8> buffer) {
     const auto file = base::open_file(path, "rb");
     const bool reached = file && base::seek_file(file->get(), offset);

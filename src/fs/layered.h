@@ -32,8 +32,8 @@ struct LayeredRomFs {
     u64 size = 0;
     ModCounts counts;
 
-    /// Null when the folder changes nothing. A mod file that does not apply is logged and skipped; a folder
-    /// or patch that cannot be read fails the whole.
+    /// Null when the folder changes nothing. A mod file that does not apply is logged and skipped; if a
+    /// folder or patch cannot be read, the whole build fails.
     static FsResult<std::shared_ptr<const LayeredRomFs>>
     build(const RomFsView& view, const RomImage& image, const std::filesystem::path& mod_folder,
           SystemFiles system_files = SystemFiles::left_out);
@@ -42,7 +42,8 @@ struct LayeredRomFs {
     /// has gone reads as zeros, with a warning.
     size_t read_at(const RomImage& image, u64 offset, std::span<u8> buffer) const;
 
-    /// The replaced, added or patched file that lies exactly there; nothing for the game's own data.
+    /// The bytes of the replaced, added or patched file that lies exactly at this place; nothing for the
+    /// game's own data.
     std::optional<std::vector<u8>> file_bytes(u64 offset, u64 length) const;
 };
 

@@ -29,7 +29,7 @@ struct HostDirEntry {
     bool is_directory;
 };
 
-/// Names the file: it is one among many, and the caller's sentence only knows the mod's folder.
+/// The error names the file: it is one among many, and the caller's sentence only names the mod's folder.
 FsError host_failure(const path& file, std::string_view reason) {
     return {fs_error::Io{base::fail("{}: {}", path_to_text(file), reason)}};
 }
@@ -90,7 +90,8 @@ size_t base_directory(const ModTree& tree) {
     return wrapped ? root.children[0] : 0;
 }
 
-/// The files, or the directories, in one directory: a pack of voices replaces tens of thousands there.
+/// Finds the files, or the subdirectories, of one directory by name. It is fast, since a pack of voices
+/// replaces tens of thousands of files in one.
 class NameIndex {
 public:
     void add(const std::string& name, size_t node) {

@@ -88,7 +88,7 @@ struct BpsDecoder {
         TRY(move_cursor(target_cursor));
         if (target_cursor >= output.size()) return cut_short();
         if (length > target_size - output.size()) return missed_target();
-        // A copy that runs into its own result repeats, so each pass can take all there is by then.
+        // A copy that runs into its own result repeats it, so each pass can copy all that is there by then.
         u64 filled = output.size();
         output.resize(filled + length);
         while (filled < output.size()) {
@@ -167,7 +167,7 @@ FsResult<IpsPatch> parse_ips(Bytes bytes) {
     const bool wide = magic == "IPS32";
     if (!wide && magic != "PATCH") return malformed("not an IPS patch");
 
-    // The marker stands where an offset would, and is as long.
+    // The end marker stands where the next record's offset would, and is as long.
     const std::string_view end_marker = wide ? "EEOF" : "EOF";
     IpsPatch patch;
     for (;;) {

@@ -9,7 +9,7 @@
 
 namespace fs {
 
-/// BPS carries checksums: a patch for another version of the file, or a damaged one, is told as such.
+/// BPS carries checksums: a patch for another version of the file, or a damaged one, is recognised.
 FsResult<std::vector<u8>> apply_bps(std::span<const u8> patch, std::span<const u8> source);
 
 /// IPS, with 24-bit or 32-bit offsets, applies to whatever it is given.

@@ -13,14 +13,14 @@
 
 namespace fs {
 
-/// In place of a record's offset: there is none.
+/// Stands for "no record" where a record's offset is expected.
 inline constexpr u32 romfs_none = 0xFFFFFFFF;
 
 /// The bytes of a record before its name, which is UTF-16 and padded to a multiple of 4.
 inline constexpr u32 romfs_dir_record_size = 0x18;
 inline constexpr u32 romfs_file_record_size = 0x20;
 
-/// As it is stored. Offsets count from the start of level 3.
+/// The header of level 3 as it is stored. Offsets count from its start.
 struct RomFsHeader {
     struct Table {
         u32 offset = 0;
@@ -66,13 +66,14 @@ struct RomFsFileEntry {
     u64 data_size = 0;
 };
 
-/// From the IVFC header at `romfs_offset`.
+/// Finds level 3 behind the IVFC header at `romfs_offset`.
 FsResult<RomFsView> locate_romfs(std::span<const u8> image, u64 romfs_offset);
 FsResult<RomFsView> parse_romfs_level3(std::span<const u8> image, u64 level3_offset);
 
 FsResult<RomFsDirEntry> romfs_root_dir(const RomFsView& view);
 
-/// One directory, in the order of its chain. To descend through the tree, use a `RomFsWalk`.
+/// What is in one directory, in the order in which it is chained. To descend through the tree, use a
+/// `RomFsWalk`.
 std::vector<RomFsFileEntry> romfs_dir_files(const RomFsView& view, const RomFsDirEntry& directory);
 std::vector<RomFsDirEntry> romfs_dir_subdirs(const RomFsView& view, const RomFsDirEntry& directory);
 

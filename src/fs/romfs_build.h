@@ -11,7 +11,8 @@
 
 namespace fs {
 
-/// Nodes refer to each other by their places in the two lists. Directory 0 is the root and its own parent.
+/// Nodes refer to each other by their places in the list of directories and the list of files. Directory 0 is
+/// the root and its own parent.
 struct RomFsDirNode {
     std::string name;
     std::vector<size_t> children;
@@ -29,7 +30,7 @@ struct RomFsFileNode {
 };
 
 struct RomFsImageEntry {
-    /// Begins with a slash below a nameless directory in the root.
+    /// Begins with a slash if it lies in a nameless directory of the root.
     std::string path;
     std::vector<u8> bytes;
 };
@@ -45,7 +46,7 @@ std::vector<u8> build_romfs_metadata(std::span<RomFsDirNode> dirs, std::span<Rom
 
 std::vector<u8> build_romfs_image(std::span<const RomFsImageEntry> entries);
 
-/// MORVEK_ROMFS_BUCKETS overrides it, with 1 to 2^24.
+/// The size of a hash table. MORVEK_ROMFS_BUCKETS overrides it, with 1 to 2^24.
 u64 romfs_bucket_count(u32 entry_count);
 
 std::vector<u8> romfs_name_utf16(std::string_view name);

@@ -32,7 +32,7 @@ std::optional<SmdhInfo> parse_smdh(std::span<const u8> bytes);
 /// The regions whose consoles run the title: bit 0 is Japan, 1 America, 2 Europe and so on.
 u32 smdh_regions(std::span<const u8> smdh);
 
-/// Of one of the sixteen languages; nothing when it has no title.
+/// The names in one of the sixteen languages; nothing when there is no title in it.
 std::optional<SmdhNames> smdh_names(std::span<const u8> smdh, u32 language);
 
 /// A name of up to 64 UTF-16 units, on one line and trimmed.

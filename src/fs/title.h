@@ -22,19 +22,19 @@ namespace fs {
 
 struct Ncch {
     NcchHeader header;
-    ExHeader exheader; ///< The one in force: an update's or a mod's replaces the partition's own.
+    ExHeader exheader; ///< The one in force: that of an update or a mod replaces the partition's own.
     std::vector<ExeFsEntry> exefs;
     std::optional<RomFsView> romfs;
     std::shared_ptr<const RomImage> image;
-    u64 offset = 0;       ///< Of the partition in `image`.
-    u64 exefs_offset = 0; ///< Of the partition's ExeFS in `image`.
+    u64 offset = 0;       ///< Where the partition begins in `image`.
+    u64 exefs_offset = 0; ///< Where its ExeFS begins in `image`.
     /// Null, or what the title is to see in place of `romfs`.
     std::shared_ptr<const LayeredRomFs> overlay;
-    /// Null, or `overlay` as it would be with the files that systems leave in a mod's folders. They once
-    /// counted, and saved states still know the title's files by it.
+    /// Null, or `overlay` as it would be if a mod's system files were part of it. Older saved states may have
+    /// files open in it.
     std::shared_ptr<const LayeredRomFs> former_overlay;
     std::unique_ptr<Ncch> update;
-    /// Of the archive that the partition came in, else 0.
+    /// The version of the archive that the partition came in, else 0.
     u16 title_version = 0;
 
     static FsResult<Ncch> open(std::shared_ptr<const RomImage> image, u64 partition_offset);

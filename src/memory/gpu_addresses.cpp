@@ -8,7 +8,8 @@ u8* host_slice_for_gpu(Memory& memory, u32 linear_heap_base, u32 address, u64 le
     if (address - vram_virtual_base < vram_size) {
         return memory.physical.host_pointer(vram_base + (address - vram_virtual_base), length);
     }
-    // The older heap's span would reach over the DSP's memory and the shared pages, which are no FCRAM.
+    // The heap of older kernels lies below VRAM. Its full span would also cover the DSP's memory and the
+    // shared pages, which are no FCRAM.
     const u32 span = std::min(linear_heap_span, vram_virtual_base - linear_heap_base);
     if (address >= linear_heap_base && address - linear_heap_base < span) {
         return memory.physical.host_pointer(fcram_base + (address - linear_heap_base), length);

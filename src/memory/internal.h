@@ -8,7 +8,7 @@ namespace memory {
 
 inline constexpr base::Log memory_log{"morvek_core::memory"};
 
-/// Derive a virtual page's fast entry from its complete entry and from what watches it now.
+/// Set a virtual page's entry in `fast_read` or `fast_write`, which is null while something watches the page.
 void refresh_fast_read(Memory& memory, u32 page);
 void refresh_fast_write(Memory& memory, u32 page);
 

@@ -98,7 +98,7 @@ struct WatchHooks {
 
 struct UnmappedAccesses {
     u64 total = 0;
-    /// By the page's first address.
+    /// Keyed by the page's first address.
     std::map<u32, u32> per_page;
 };
 
@@ -108,7 +108,7 @@ struct Memory {
     /// Maps `length` bytes, rounded up to whole pages, as a region of its own: regions never overlap. A page
     /// without physical memory is logged and left absent.
     void map_physical(u32 address, u32 physical_address, u32 length, u32 permissions, MemoryState state);
-    /// Clears `length` bytes, rounded DOWN to whole pages, and cuts the range out of the regions it overlaps.
+    /// Unmaps `length` bytes, rounded DOWN to whole pages, and cuts the range out of the regions it overlaps.
     void unmap(u32 address, u32 length);
     /// Maps what lies behind `source` at `destination` too, readable and writable. Stops with false at the
     /// first source address outside every region; what was mirrored until then stays.
@@ -121,7 +121,8 @@ struct Memory {
     bool is_mapped(u32 address) const { return mapped[address >> page_bits] != nullptr; }
     bool is_range_mapped(u32 address, u64 length) const;
 
-    /// Copies for the host: they call no watch hook and are not recorded. A write drops GPU-watched pages.
+    /// Copies for the host: they call no watch hook and are not recorded. GPU-watched pages that they write
+    /// count as changed.
     void read_bytes(u32 address, std::span<u8> destination);
     void write_bytes(u32 address, std::span<const u8> source);
     /// Reads up to a NUL, an unmapped page or `max_length` bytes; invalid UTF-8 becomes U+FFFD.
@@ -145,12 +146,12 @@ struct Memory {
     PageTable fast_read;
     PageTable fast_write;
 
-    /// By base address.
+    /// Keyed by base address.
     std::map<u32, MemoryRegion> regions;
 
     WatchRanges read_watches;
     WatchRanges write_watches;
-    /// Present only while guest instructions run, so that the host's own accesses take no range out.
+    /// Present only while guest instructions run, so that the host's own accesses do not use up the ranges.
     std::optional<WatchHooks> hooks;
 
     /// Physical page number to the generation at which the GPU began to watch it.
@@ -158,7 +159,8 @@ struct Memory {
     u64 watch_generation = 0;
     /// Grows whenever a watched page changes: while it stands still, nobody need ask about single pages.
     u64 watched_page_changes = 0;
-    /// Called with physical pages before they are given out anew, for whoever still owes them bytes.
+    /// Called with physical pages before they are given out anew. Data for their last owner has to arrive by
+    /// then, and never later.
     std::function<void(u32 physical_address, u32 length)> before_reuse;
 
     UnmappedAccesses unmapped_accesses;
@@ -171,15 +173,16 @@ const MemoryRegion* find_region(const Memory& memory, u32 address);
 /// Counts the access, and logs the first one of each page.
 void note_unmapped_access(Memory& memory, u32 address);
 
-/// Writes wholly inside one physical memory, or logs and gives false. Drops GPU-watched pages either way.
+/// Writes wholly inside one physical memory, or logs and gives false. GPU-watched pages count as changed
+/// either way.
 bool write_physical(Memory& memory, u32 physical_address, std::span<const u8> source);
 
 /// Watches a range until the processor first touches it. Ranges of one set that overlap are merged.
 void add_watch_range(Memory& memory, WatchSet set, u32 start, u32 length);
-/// Take out every range that the access overlaps and call the hook for each; nothing without hooks.
+/// Remove every range that the access overlaps, and call the hook for each. Without hooks they do nothing.
 void notify_read_watchers(Memory& memory, u32 address, u32 size);
 void notify_write_watchers(Memory& memory, u32 address, u32 size);
-/// Tells whoever watches a write that stays within one page, and gives that page or null.
+/// Tells the watchers of a write that stays within one page. Gives that page, or null if it is not writable.
 u8* write_page_slow(Memory& memory, u32 address, u32 size);
 
 /// Each start replaces the recording that is under way.

@@ -62,7 +62,7 @@ void notify_watchers(Memory& memory, WatchSet set, u32 address, u32 size) {
     const auto hook = set == WatchSet::reads ? hooks.on_read : hooks.on_write;
     const auto refresh = set == WatchSet::reads ? refresh_fast_read : refresh_fast_write;
 
-    // The ranges go first: the hooks read and write the very memory that they were watching.
+    // The ranges are removed before the hooks are called, since the hooks read and write that very memory.
     const auto taken = take_overlapping(ranges_of(memory, set), saturated_range(address, std::max(size, 1u)));
     for (const Range range : taken) {
         hook(hooks.data, hooks.linear_heap_base, memory, range.start, range.end - range.start);
@@ -86,8 +86,7 @@ void refresh_aliases(Memory& memory, PageSpan physical_pages) {
     }
 }
 
-/// Applies `change` to each physical page, and brings the fast table in line where it says that it did
-/// something.
+/// Applies `change` to each physical page, and updates the fast table where it returned true.
 template <class Change> void change_watched_pages(Memory& memory, PageSpan pages, Change change) {
     std::optional<PageSpan> changed;
     for (u32 page = pages.first; page <= pages.last; ++page) {

@@ -14,7 +14,8 @@ void WriteRecorder::start(bool limited) {
 
 void WriteRecorder::stop() {
     on_ = overflowed_ = false;
-    // The newest first: the search for an address passes only places that were taken before its own.
+    // The newest address goes first: the search for an address passes places that were taken before its own,
+    // so these must still be taken.
     for (; !old_bytes_.empty(); old_bytes_.pop_back()) index_[place_of(old_bytes_.back().address)] = 0;
 }
 

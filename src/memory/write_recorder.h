@@ -38,7 +38,7 @@ public:
     std::optional<u8> old_value(u32 address) const;
 
 private:
-    /// The place in `index_` that names the address, or the free one that would.
+    /// The place in `index_` that belongs to the address, or the free place where it would go.
     size_t place_of(u32 address) const;
     void grow_index();
 
