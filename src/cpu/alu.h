@@ -55,7 +55,7 @@ inline void set_nz(Psr& psr, u32 result) {
     psr.z = result == 0;
 }
 
-/// From the top four bits of a word.
+/// Sets the flags from the top four bits of a word.
 inline void set_nzcv(Psr& psr, u32 word) {
     psr.n = bit(word, 31);
     psr.z = bit(word, 30);

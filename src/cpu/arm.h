@@ -1,5 +1,5 @@
-// The ARM instructions that the decode table reaches by plain function: each takes apart the rest of its
-// opcode itself. The frequent ones are templates, in the other `arm_*.h` files.
+// The ARM instructions that are plain functions, each of which decodes the rest of its opcode itself. The
+// frequent instructions are templates, in the other `arm_*.h` files.
 #pragma once
 
 #include "cpu/cpu.h"

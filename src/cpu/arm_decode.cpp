@@ -198,7 +198,8 @@ template <u32... index> constexpr auto make_table(std::integer_sequence<u32, ind
         decode<(index >> 4) << 20 | (index & 0xF) << 4>()...};
 }
 
-/// These few have no table: this takes the whole opcode.
+/// Decodes the instructions that have no condition. They are few, so there is no table: this takes the whole
+/// opcode.
 InstructionHandler decode_unconditional(u32 opcode) {
     switch (bits(opcode, 25, 3)) {
     case 0b000:
@@ -208,7 +209,7 @@ InstructionHandler decode_unconditional(u32 opcode) {
         // The rest are preloads and barriers, which mean nothing on one core without caches.
         return (opcode & 0xFFF000F0) == 0xF5700010 ? handler<clrex> : handler<no_effect>;
     case 0b101: return handler<blx_immediate>;
-    // The second forms of the coprocessor instructions do what the first do. There is no second SVC.
+    // The second forms of the coprocessor instructions do the same as the first forms. SVC has only one.
     case 0b110: return arm_handler_for(opcode);
     case 0b111: return arm_handler_for(opcode & ~(1u << 24));
     default: return undefined;

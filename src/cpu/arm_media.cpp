@@ -25,7 +25,7 @@ struct ParallelOperation {
     bool exchanges_halves;
 };
 
-/// By bits 7-5.
+/// Indexed by bits 7-5.
 constexpr ParallelOperation parallel_operations[] = {
     {16, 0b00, false},  // ADD16
     {16, 0b01, true},   // ASX

@@ -1,4 +1,5 @@
-// ARM multiplies and the saturating additions that came with the halfword ones.
+// ARM multiplies, and the saturating additions, which the architecture got together with the halfword
+// multiplies.
 #include <limits>
 
 #include "cpu/alu.h"

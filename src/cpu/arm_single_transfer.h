@@ -1,5 +1,5 @@
 // ARM loads and stores of one value or one pair. The addressing mode is a template argument, as the decode
-// table knows it. Every address is taken before any register changes.
+// table knows it. Every address is computed before any register changes.
 #pragma once
 
 #include "cpu/alu.h"
@@ -51,8 +51,8 @@ template <Indexing indexing, OffsetReader read_offset> struct Addressing {
     u32 address;
 };
 
-/// LDR and LDRB may change the instruction set and STR and STRB read r15 late; the later additions do
-/// neither.
+/// LDR and LDRB may change the instruction set and STR and STRB read r15 late; the instructions for other
+/// types do neither.
 template <class T> inline constexpr bool is_word_or_byte = std::is_same_v<T, u32> || std::is_same_v<T, u8>;
 
 /// The base is written back first, so the loaded value wins when both are one register.

@@ -64,7 +64,7 @@ struct BankedSpLr {
 inline constexpr size_t bank_count = 6;
 inline constexpr size_t user_bank = 5;
 
-/// All that guest code can observe of the processor: two equal values go on alike.
+/// All that guest code can observe of the processor: two processors with equal registers behave alike.
 struct CpuRegisters {
     /// Between steps r15 is the next instruction's address; during one, its own plus 8 (ARM) or 4 (Thumb).
     std::array<u32, 16> r{};
@@ -108,7 +108,7 @@ struct Cpu : CpuRegisters {
 
     /// The step wrote r15; whoever called it clears the flag.
     bool branched = false;
-    /// No step sets it; saved states carry it.
+    /// Never set. It is here because saved states have it.
     bool waiting = false;
     /// The guest's clock: one cycle for each instruction.
     u64 cycles = 0;

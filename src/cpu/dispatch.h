@@ -1,6 +1,6 @@
-// From an opcode to the function that executes it, and from there to the next. The handlers run a stretch of
-// code, up to the first branch that is taken, by jumping from one to the other: a loop that called them would
-// spend more time on its own jumps than they do on their work.
+// Finds the function that executes an opcode: its handler. The handlers run a stretch of code, up to the
+// first branch that is taken, by jumping from each to the next. A loop that called them would take more time
+// for its own jumps than they take for their work.
 #pragma once
 
 #include <array>
@@ -18,20 +18,22 @@ namespace cpu {
 using Arm = u32;
 using Thumb = u16;
 
-/// A compiler that does not turn a handler's last call into a jump needs a stack frame for each instruction.
+/// There is a limit because some builds do not turn a handler's last call into a jump, and then each
+/// instruction of a stretch takes room on the stack.
 inline constexpr u32 max_stretch_length = 64;
 
-/// Which instruction of a stretch, from 0.
+/// An instruction's number in its stretch, from 0.
 using Place = size_t;
 
 /// Instructions that follow one another within one page.
 struct Stretch {
     memory::Memory& memory;
-    /// Written only to raise one, which ends the stretch.
+    /// Written only when an instruction raises an event, which ends the stretch.
     StepEvent& event;
     Place last = 0;
 
-    // Of the instruction at place 0. Nobody looks at these for a single one that was fetched already.
+    // These describe the instruction at place 0. They are not used when the caller has fetched a single
+    // instruction.
     const u8* code = nullptr;
     u32 address = 0;
     u32 trail_count = 0;
@@ -42,9 +44,9 @@ struct Stretch {
 /// last one that ran.
 using InstructionHandler = Place (*)(Cpu&, u32 opcode, Stretch&, Place);
 
-/// By bits 27-20 and 7-4.
+/// Indexed by the opcode's bits 27-20 and 7-4.
 extern const std::array<InstructionHandler, 4096> arm_handlers;
-/// By bits 15-6.
+/// Indexed by the opcode's bits 15-6.
 extern const std::array<InstructionHandler, 1024> thumb_handlers;
 
 /// The handler for an ARM instruction whose condition field is anything but `condition_always`.
@@ -87,7 +89,7 @@ template <class Set>
     if constexpr (std::is_same_v<Set, Thumb>) {
         return thumb_handlers[opcode >> 6](cpu, opcode, stretch, place);
     } else {
-        // The condition is not `condition_always`, said without a shift.
+        // True unless the condition is `condition_always`. Written this way, the test needs no shift.
         if (opcode - (condition_always << 28) >= 1 << 28) [[unlikely]] {
             return arm_conditional(cpu, opcode, stretch, place);
         }
@@ -95,7 +97,7 @@ template <class Set>
     }
 }
 
-/// Fetches the instruction at that place, notes it in the trail, and does what its handler does.
+/// Fetches the instruction at `place`, notes it in the trail, and runs it and the rest of the stretch.
 template <class Set> [[gnu::always_inline]] inline Place run_from(Cpu& cpu, Stretch& stretch, Place place) {
     const Place offset = place * sizeof(Set);
     const u32 address = stretch.address + static_cast<u32>(offset);

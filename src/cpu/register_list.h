@@ -32,7 +32,8 @@ public:
     static constexpr u32 empty_list_size = 64;
 
 private:
-    /// The oldest hosts that we build for have no instruction for this, and `std::popcount` is a call there.
+    /// The oldest hosts that we build for have no instruction that counts bits, and `std::popcount` is a call
+    /// there.
     static constexpr std::array<u8, 256> ones = [] {
         std::array<u8, 256> table{};
         for (u32 byte = 0; byte < table.size(); ++byte) {

@@ -21,15 +21,16 @@ struct BurstResult {
     StepEvent event;
 };
 
-/// As a burst's `reach`: the caller has no address at which to stop.
+/// For `run_burst`, when there is no address at which it has to stop.
 inline constexpr auto anywhere = [](u32) { return max_stretch_length; };
 
-/// How many instructions in a row start within so many bytes of `key`, in whose bit 0 the Thumb state is.
+/// How many instructions in a row start within `bytes` bytes of the address `key`, which has the Thumb state
+/// in bit 0.
 constexpr u32 steps_within(u32 key, u32 bytes) {
     return static_cast<u32>(bit(key, 0) ? (u64{bytes} + 1) / 2 : (u64{bytes} + 3) / 4);
 }
 
-/// Runs at most `most` instructions from r15, which is aligned and lies in that page, and says how many.
+/// Runs at most `most` instructions from r15, which is aligned and lies in `page`, and says how many ran.
 template <class Set>
 [[gnu::always_inline]] inline u32 run_stretch(Cpu& cpu, Stretch& stretch, const u8* page, u32 most) {
     constexpr u32 size = sizeof(Set);

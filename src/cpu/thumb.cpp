@@ -210,7 +210,7 @@ constexpr InstructionHandler undefined = handler<undefined_instruction>;
 using enum AluOp;
 using enum Shift;
 
-/// By bits 10-9.
+/// Indexed by bits 10-9.
 constexpr InstructionHandler add_subtract_handlers[] = {
     handler<add_subtract<Add, false>>,
     handler<add_subtract<Sub, false>>,
@@ -218,7 +218,7 @@ constexpr InstructionHandler add_subtract_handlers[] = {
     handler<add_subtract<Sub, true>>,
 };
 
-/// By bits 9-6.
+/// Indexed by bits 9-6.
 constexpr InstructionHandler alu_handlers[] = {
     handler<thumb_alu_op<And>>,   handler<thumb_alu_op<Eor>>,
     handler<shift_register<lsl>>, handler<shift_register<lsr>>,
@@ -230,7 +230,7 @@ constexpr InstructionHandler alu_handlers[] = {
     handler<thumb_alu_op<Bic>>,   handler<thumb_alu_op<Mvn>>,
 };
 
-/// By bits 11-9.
+/// Indexed by bits 11-9.
 constexpr InstructionHandler register_offset_handlers[] = {
     handler<register_offset<u32, false>>, handler<register_offset<u16, false>>,
     handler<register_offset<u8, false>>,  handler<register_offset<i8, true>>,
@@ -238,7 +238,7 @@ constexpr InstructionHandler register_offset_handlers[] = {
     handler<register_offset<u8, true>>,   handler<register_offset<i16, true>>,
 };
 
-/// Both by bits 7-6.
+/// Both are indexed by bits 7-6.
 constexpr InstructionHandler extend_handlers[] = {
     handler<rearrange<extend<i16>>>,
     handler<rearrange<extend<i8>>>,
@@ -252,7 +252,7 @@ constexpr InstructionHandler reverse_handlers[] = {
     handler<rearrange<reverse_signed_half>>,
 };
 
-/// By bits 11-8; the two numbers that are no condition hold UDF and SVC.
+/// Indexed by bits 11-8; the two numbers that are no condition hold UDF and SVC.
 constexpr auto conditional_handlers = []<u32... condition>(std::integer_sequence<u32, condition...>) {
     return std::array<InstructionHandler, 16>{handler<thumb_conditional_branch<condition>>..., undefined,
                                               handler<svc>};

@@ -13,17 +13,17 @@ struct InstructionTrail {
     static constexpr u32 length = 64;
 
     std::array<u32, length> entries{};
-    /// Of all steps ever noted; the next one goes to `count % length`.
+    /// How many steps were ever noted; the next one goes to `count % length`.
     u64 count = 0;
 
     void note(u32 address) { entries[count++ % length] = address; }
-    /// `address_of(i)` for each i below `steps`; those that would be overwritten are not asked for.
+    /// Notes `address_of(i)` for each i below `steps`, but skips those that later ones would overwrite.
     void note_each(u64 steps, auto address_of) {
         const u64 overwritten = steps > length ? steps - length : 0;
         count += overwritten;
         for (u64 step = overwritten; step < steps; ++step) note(address_of(step));
     }
-    /// At most that many, the oldest first.
+    /// The latest steps, at most `most` of them, the oldest first.
     std::vector<u32> latest(size_t most) const {
         std::vector<u32> steps;
         for (u32 age = 0; age < length; ++age) {

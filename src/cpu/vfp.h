@@ -36,7 +36,7 @@ void vfp_register_transfer(Cpu& cpu, u32 opcode);
 /// LDC, STC, MCRR and MRRC; only a warning for other coprocessors.
 void vfp_load_store(Cpu& cpu, u32 opcode, memory::Memory& memory);
 
-/// VLDR and VSTR. Those of a single are the commonest of all VFP instructions, and take a short way.
+/// VLDR and VSTR. Those of a single are the commonest of all VFP instructions, and take a shortcut.
 template <bool loads, bool up> void vfp_single_transfer(Cpu& cpu, u32 opcode, memory::Memory& memory) {
     if (coprocessor_of(opcode) != 10) [[unlikely]] {
         return vfp_load_store(cpu, opcode, memory);

@@ -56,7 +56,8 @@ template <class F> F own_nan(F value) {
 
 /// Only computed results are flushed to zero: operands and plain moves never are.
 template <class F> void write_result(Cpu& cpu, u32 index, F value) {
-    // Translated code has no time to mind the products and sums of singles, and both must give the same.
+    // Singles are left out: translated code would lose too much time over their products and sums, and both
+    // must give the same results.
     if constexpr (is_double<F>) value = own_nan(value);
     const bool flushes = flushes_to_zero(cpu.fpscr) && std::abs(value) < std::numeric_limits<F>::min();
     write(cpu, index, flushes ? std::copysign(F{0}, value) : value);
@@ -74,7 +75,7 @@ template <class F> [[gnu::always_inline]] inline Registers registers_of(u32 opco
 }
 
 /// Each register steps through its own bank and wraps there. The first bank holds scalars: as a destination
-/// it makes the whole instruction scalar, and as m it serves every element.
+/// it makes the whole instruction scalar, and as operand m the same register serves every element.
 template <class F, class Compute>
 [[gnu::always_inline]] inline void for_each_element(Cpu& cpu, u32 opcode, Compute compute) {
     Registers at = registers_of<F>(opcode);
