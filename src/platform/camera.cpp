@@ -13,7 +13,7 @@
 namespace platform {
 namespace {
 
-/// By `FrameEncoding`. SDL knows no camera that gives grey.
+/// Indexed by `FrameEncoding`. SDL knows no camera that gives grey.
 constexpr SDL_PixelFormat pixel_formats[] = {SDL_PIXELFORMAT_YUY2, SDL_PIXELFORMAT_NV12, SDL_PIXELFORMAT_MJPG,
                                              SDL_PIXELFORMAT_RGB24, SDL_PIXELFORMAT_BGR24};
 
@@ -67,7 +67,7 @@ struct CameraStream::Device {
         SDL_CloseCamera(camera);
     }
 
-    /// A camera that is gone goes on with black frames; only this event tells.
+    /// A camera that was unplugged goes on giving black frames; only this event tells.
     static bool SDLCALL watch(void* context, SDL_Event* event) {
         Device& device = *static_cast<Device*>(context);
         if (event->type == SDL_EVENT_CAMERA_DEVICE_REMOVED && event->cdevice.which == device.id)
@@ -120,7 +120,7 @@ base::Result<CameraHub> CameraHub::start() {
     const auto ids = owned_list(SDL_GetCameras(&count));
     if (count == 0) return base::fail("the computer has none");
 
-    // The list is in no order, but SDL numbers the cameras as the system names them.
+    // The list is in no order, but the camera that the system names first has the lowest number.
     CameraHub hub;
     hub.found =
         std::make_shared<Found>(Found{std::move(*subsystem), *std::min_element(&ids[0], &ids[count])});

@@ -11,13 +11,13 @@
 
 namespace platform {
 
-/// The one that we would rather have comes first.
+/// In the order in which we prefer them.
 enum class FrameEncoding : u8 { yuyv, nv12, mjpeg, rgb, bgr, gray };
 
 struct CameraFormat {
     u32 width = 0, height = 0;
     FrameEncoding encoding = FrameEncoding::yuyv;
-    /// It takes `frames` in so many `seconds`.
+    /// The camera takes `frames` pictures in `seconds` seconds.
     u32 frames = 0, seconds = 1;
 
     f64 frame_rate() const { return seconds == 0 ? 0 : static_cast<f64>(frames) / seconds; }
@@ -45,7 +45,7 @@ public:
     /// Asks every camera what it can do, which is slow. Fails when there is none.
     static base::Result<CameraHub> start();
 
-    /// Those with an encoding that we know.
+    /// What the camera offers, as far as we know the encoding.
     std::vector<CameraFormat> formats() const;
 
     /// Without a format the camera keeps its own size, and its frames come as RGB. The stream must not

@@ -34,8 +34,8 @@ void on_answer(void* context, const char* const* paths, int) {
     dialog->answered.request_stop();
 }
 
-/// A Linux desktop is first asked whether it has such a dialog, and SDL waits for its answer: half a minute
-/// where that service is broken.
+/// Shows a dialog on a thread of its own. SDL first asks a Linux desktop whether it has such a dialog, and
+/// waits for the answer: half a minute where that service is broken.
 bool ask_beside(const std::function<void()>& ask, const std::function<void()>& then) {
     auto thread = base::start_thread("file dialog", [=](std::stop_token) {
         {
@@ -81,7 +81,8 @@ base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& req
 
 void close_pickers() {
 #ifndef _WIN32
-    // SDL has no call for it. Where the desktop has no portal, it starts zenity, deaf to all but SIGKILL.
+    // SDL has no call that closes a dialog. Where the desktop has no portal, it shows the dialog by starting
+    // zenity, which only SIGKILL ends.
     for (const std::filesystem::path& process : base::list_folder("/proc").value_or({})) {
         const auto status = base::open_file(process / "stat", "r");
         int id = 0, parent = 0;

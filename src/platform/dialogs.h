@@ -32,7 +32,7 @@ void show_error_box(const std::string& text);
 /// Returns at once. The one answer comes over the channel, while the window's events are polled.
 base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request);
 
-/// At the program's end: one that is a program of its own would stay on the screen.
+/// For the program's end: a dialog that is a program of its own would stay on the screen.
 void close_pickers();
 
 } // namespace platform

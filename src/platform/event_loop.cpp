@@ -27,8 +27,9 @@ std::optional<WindowEvent> button_event(const SDL_MouseButtonEvent& event) {
     return std::nullopt;
 }
 
-/// A new window on Wayland moves to its monitor's corner, and changes to that monitor unless it was made for
-/// it. One that is too large reaches onto others too: the first change is the one to its own.
+/// Says which monitor the window is on. A new window on Wayland gets a move to its monitor's corner, and also
+/// a change of monitor unless it was made for that one. If it is so large that it reaches onto other
+/// monitors, there are several changes, and the first is the one to its own.
 std::optional<WindowEvent> monitor_event(const SDL_WindowEvent& event) {
     const bool moves = event.type == SDL_EVENT_WINDOW_MOVED;
     if (moves && SDL_HasEvent(SDL_EVENT_WINDOW_DISPLAY_CHANGED)) return std::nullopt;
@@ -61,7 +62,8 @@ std::optional<WindowEvent> translated(const SDL_Event& event) {
     }
 }
 
-/// During a drag, SDL has a timer expose the window. Only an event watch hears of that in time.
+/// While the user drags the window, a timer of SDL's reports it as exposed again and again. Only an event
+/// watch hears of that in time.
 void pump_with_watch(std::function<void()> meanwhile) {
     const SDL_EventFilter watch = [](void* context, SDL_Event* event) {
         auto& slot = *static_cast<std::function<void()>*>(context);
@@ -94,7 +96,8 @@ base::Result<EventLoop> EventLoop::create() {
     if (!base::on_windows && !base::environment_variable("XDG_RUNTIME_DIR") &&
         base::environment_variable("DISPLAY"))
         SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, "x11", SDL_HINT_DEFAULT);
-    // SDL frees the answer of a portal that gave none, for which the library would end the program.
+    // When a portal gives no answer, SDL frees one that is null, and for that the D-Bus library would end the
+    // program.
     base::set_environment_variable("DBUS_FATAL_WARNINGS", "0");
     auto video = Subsystem::start(SDL_INIT_VIDEO);
     TRY(video);

@@ -14,8 +14,8 @@ public:
     /// Fails where there is no display.
     static base::Result<EventLoop> create();
 
-    /// Hands over the events that wait, in order, and never waits for one. Windows does not come back while
-    /// the user drags or resizes a window: `meanwhile` is called again and again during that time.
+    /// Hands over the events that wait, in order, and never waits for one. On Windows it does not return
+    /// while the user drags or resizes a window: `meanwhile` is called again and again during that time.
     void poll(const std::function<void(const WindowEvent&)>& handle, const std::function<void()>& meanwhile);
 
 private:

@@ -19,7 +19,7 @@ struct KeyEvent {
     bool pressed = false;
     /// The system repeats the press of a key that stays down.
     bool repeat = false;
-    /// As they are after this event.
+    /// The modifiers as they are after this event.
     Modifiers modifiers;
     /// The lower-case letter that the user's layout has on this key, for shortcuts; else 0.
     char letter = 0;
@@ -60,7 +60,7 @@ struct MonitorEntered {
     Monitor monitor;
 };
 
-/// By the close button, the desktop or a signal.
+/// The close button, the desktop or a signal asks for it.
 struct CloseRequested {};
 
 using WindowEvent = std::variant<KeyEvent, TextTyped, CursorMoved, CursorLeft, WheelTurned, MouseButtonEvent,

@@ -18,7 +18,7 @@
 namespace platform {
 namespace {
 
-/// A raster beyond this is a damaged font's, and stays empty.
+/// A larger glyph comes from a damaged font, and stays empty.
 constexpr u32 max_side = 1024;
 /// FreeType rasterises outlines given in 64ths of a pixel.
 constexpr f32 steps_per_pixel = 64;
@@ -92,7 +92,7 @@ std::optional<std::filesystem::path> system_font_for(const char* language, char3
 
 struct FontFace::Handles {
     FT_Library library = nullptr;
-    /// Ends with the library.
+    /// Freed with the library.
     FT_Face face = nullptr;
 
     ~Handles() { FT_Done_FreeType(library); }

@@ -11,11 +11,11 @@
 
 namespace platform {
 
-/// The folder "Fonts" of WINDIR. Where that is not set, Windows has its usual one and Linux none.
+/// The folder "Fonts" of WINDIR. Where that is not set, Windows has its usual folder and Linux has none.
 std::optional<std::filesystem::path> windows_fonts_dir();
 
 /// The sans-serif font that the system prefers for a language such as "ja", of those that have the character
-/// if there are any. Only Linux is asked this way.
+/// if there are any. Always nothing on Windows.
 std::optional<std::filesystem::path> system_font_for(const char* language, char32_t character);
 
 /// A glyph in whole pixels, on the smallest raster that holds its outline.
@@ -28,7 +28,8 @@ struct GlyphPicture {
     std::vector<u8> coverage;
 };
 
-/// The first face of a font file, at one size. One thread at a time: threads open one each on the same bytes.
+/// The first face of a font file, at one size. Only one thread may use it, but each can open its own on the
+/// same bytes.
 class FontFace {
 public:
     /// `file` must outlive the face. Nothing when it is no outline font.

@@ -46,7 +46,7 @@ void on_button(GamepadState& state, const SDL_GamepadButtonEvent& event, Events&
         if (theirs == event.button) set_button(state, ours, event.down, events);
 }
 
-/// SDL's sticks count downwards.
+/// In SDL, a stick's y grows downwards.
 void on_axis(GamepadState& state, const SDL_GamepadAxisEvent& event, Events& events) {
     const f32 value = std::max(static_cast<f32>(event.value) / SDL_JOYSTICK_AXIS_MAX, -1.0f);
     const bool pulled = value > 0.5f;
@@ -87,7 +87,7 @@ struct GamepadHub::Devices {
     }
 
     void take(const SDL_Event& event, Events& events) {
-        // Every kind of gamepad event starts like this one.
+        // All gamepad events begin with the same fields, so this one serves for all.
         const SDL_JoystickID id = event.gdevice.which;
         const auto found = std::ranges::find(
             open, id, [](const Gamepad& gamepad) { return SDL_GetGamepadID(gamepad.get()); });
@@ -107,7 +107,8 @@ struct GamepadHub::Devices {
 };
 
 base::Result<GamepadHub> GamepadHub::start() {
-    // Kept for good: SDL would unload it on the way out, and under Wine a thread of its own still runs in it.
+    // Keeps this library loaded. SDL would unload it at the end, and under Wine a thread of the library's own
+    // still runs then.
     [[maybe_unused]] static auto* const xinput = base::on_windows ? SDL_LoadObject("XInput1_4.dll") : nullptr;
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     SDL_SetHint(SDL_HINT_AUTO_UPDATE_JOYSTICKS, "0");
@@ -121,7 +122,7 @@ base::Result<GamepadHub> GamepadHub::start() {
 std::vector<GamepadEvent> GamepadHub::poll() {
     if (runs_in_event_watch) return {};
     for (GamepadState& state : devices->states) state.tapped = 0;
-    // Linux has one list for gamepads and cameras.
+    // On Linux, SDL finds gamepads and cameras in the same list of devices.
     if (const auto held = try_hold_events(base::on_windows)) SDL_UpdateGamepads();
     Events events;
     SDL_Event event;

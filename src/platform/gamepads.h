@@ -22,7 +22,7 @@ struct GamepadState {
     /// One bit for each `GamepadButton`.
     u32 buttons = 0;
     StickPosition left_stick, right_stick;
-    /// Those that were pressed since the last poll but one, and may be up again.
+    /// Buttons that were pressed between the last two polls. They may be up again.
     u32 tapped = 0;
 
     static constexpr u32 bit_of(GamepadButton button) { return 1u << static_cast<u32>(button); }

@@ -18,8 +18,8 @@ constexpr std::pair<SDL_GLAttr, int> wishes[] = {
     {SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE},
 };
 
-/// Where the display has OpenGL and the computer no driver for it, SDL's first look at it is an X error. The
-/// X library would end the program there.
+/// Where the display has OpenGL but the computer has no driver for it, SDL's first look at it causes an X
+/// error, for which the X library would end the program.
 void outlive_x_errors() {
     using Handler = int (*)(void* display, void* event);
     static SDL_SharedObject* const x11 = base::on_windows ? nullptr : SDL_LoadObject("libX11.so.6");

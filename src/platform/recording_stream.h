@@ -1,6 +1,6 @@
-// Sound from the computer's default input, which it follows when the user picks another. Finding and opening
-// the device may take long, so neither belongs on the main thread. It calls back on a thread of its own for
-// as long as the stream lives.
+// Records sound from the computer's default input, and follows when the user picks another. Finding and
+// opening the device may take long, so neither belongs on the main thread. It calls back on a thread of its
+// own for as long as the stream lives.
 #pragma once
 
 #include <string>
@@ -12,16 +12,16 @@ namespace platform {
 struct RecordingCallbacks {
     /// Gets whole frames of samples from -1 to 1, channel after channel.
     std::function<void(std::span<const f32>)> take;
-    /// On any thread.
+    /// Called on any thread.
     std::function<void(std::string_view)> error;
 };
 
 class RecordingStream {
 public:
-    /// Nothing when the computer has no input. It does not record yet.
+    /// Nothing when the computer has no input. The stream does not record yet.
     static std::optional<RecordingStream> find();
 
-    /// What the device records by itself.
+    /// The device's own format.
     SoundFormat format() const;
 
     base::Result<void> start(RecordingCallbacks callbacks);
@@ -29,7 +29,7 @@ public:
     /// Known once it records, if at all.
     std::optional<std::string> device_name() const;
 
-    /// Returns when it has to be found again, as its sound server is gone, or when asked to stop.
+    /// Returns when the sound server is gone, so that the input has to be found again, or when asked to stop.
     void wait_until_lost(const std::stop_token& stop) const;
 
 private:

@@ -1,4 +1,4 @@
-// From SDL's numbers for the places on a keyboard to our names.
+// Turns SDL's numbers for the places on a keyboard into our names.
 #pragma once
 
 #include "platform/keys.h"

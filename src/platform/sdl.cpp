@@ -12,8 +12,9 @@ using Clock = std::chrono::steady_clock;
 
 enum class Change : u8 { none, cameras_start, sound_starts, other };
 
-/// One part of SDL starts or ends at a time. Whoever looks for events holds `events`; a change takes it only
-/// to begin, and is then seen in `change`.
+/// `changes` is held while a part of SDL starts or ends, so that only one does at a time. `events` is held by
+/// whoever looks for events. A start or an end takes `events` only to begin; after that, `change` tells of
+/// it.
 std::recursive_mutex changes, events;
 std::atomic<Change> change = Change::none;
 std::atomic<Clock::time_point> changes_since;
@@ -55,7 +56,8 @@ base::Result<Subsystem> Subsystem::start(SDL_InitFlags flags, bool only_from_ser
     const Changing changing(flags == SDL_INIT_CAMERA  ? Change::cameras_start
                             : flags == SDL_INIT_AUDIO ? Change::sound_starts
                                                       : Change::other);
-    // ALSA, which SDL knows as well, would take the card away from a server that is about to come back.
+    // Where there was a sound server, SDL may not turn to ALSA: that would take the sound card away from a
+    // server that is about to come back.
     static bool had_server = false;
     if (flags & SDL_INIT_AUDIO) {
         silence_alsa();
@@ -84,8 +86,9 @@ bool has_sound_server() {
 
 std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras) {
     std::unique_lock lock(events, std::try_to_lock);
-    // Once SDL names its driver for cameras, it only asks them what they can do. And sound that takes long to
-    // start waits for its server, which may take half a minute or for ever.
+    // Two starts do no harm. Once SDL names its driver for cameras, it only asks them what they can do. And
+    // when sound takes long to start, SDL is waiting for the sound server, which may take half a minute or
+    // for ever.
     constexpr std::chrono::milliseconds patience{100};
     const bool is_fine = change == Change::none ||
                          (change == Change::sound_starts && Clock::now() - changes_since.load() > patience) ||

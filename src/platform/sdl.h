@@ -17,7 +17,7 @@ base::Error sdl_error();
 /// and dropped on any thread, the others on the main thread only.
 class Subsystem {
 public:
-    /// `only_from_server` is for sound, once there is nothing else to be found.
+    /// For sound, `only_from_server` makes SDL look for a sound server, but not for sound cards.
     static base::Result<Subsystem> start(SDL_InitFlags flags, bool only_from_server = false);
 
     Subsystem(Subsystem&& other) noexcept : flags(std::exchange(other.flags, 0)) {}
@@ -29,16 +29,18 @@ private:
     SDL_InitFlags flags;
 };
 
-/// Else SDL uses the sound devices by itself, and finds those that come and go.
+/// Whether sound goes through a sound server. Without one, SDL uses the devices itself, and notices those
+/// that come and go.
 bool has_sound_server();
 
-/// SDL must not look for events while one of its parts starts or ends on another thread. Whoever would do so
-/// holds this meanwhile, and leaves it for the next frame when it is false. Cameras take long to start, and a
-/// broken one never ends: `beside_cameras` is for events that SDL finds without looking at the same devices.
+/// SDL must not look for events while one of its parts starts or ends on another thread. So whoever makes it
+/// look holds this lock meanwhile, or waits for the next frame if the lock is not granted. Cameras take long
+/// to start, and a broken one takes for ever. With `beside_cameras` the lock is granted all the same: this is
+/// for events that SDL finds without looking at the same devices.
 std::unique_lock<std::recursive_mutex> try_hold_events(bool beside_cameras);
 
-/// While a frame runs inside an event watch, SDL holds a lock that the gamepads' own thread also wants:
-/// whoever asked for the gamepads now would wait for ever. Main thread only.
+/// True while a frame runs inside an event watch. SDL then holds a lock that the gamepads' own thread also
+/// wants, so whoever asked for the gamepads would wait for ever. Main thread only.
 inline bool runs_in_event_watch = false;
 
 /// SDL has one queue for all events. The gamepads take this range out of it, the event loop all others.

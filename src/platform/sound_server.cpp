@@ -6,7 +6,8 @@ namespace platform {
 
 SDL_AudioStream* open_sound_device(SDL_AudioDeviceID device, const SDL_AudioSpec& spec,
                                    SDL_AudioStreamCallback callback, void* context) {
-    // SDL has one setting for both, and reads it again when it moves a stream to another device.
+    // SDL has one setting for playing and recording, and reads it again when it moves a stream to another
+    // device.
     static std::mutex alone;
     const std::lock_guard lock(alone);
     const std::string frames = std::to_string(spec.freq * server_buffer / std::chrono::seconds{1});

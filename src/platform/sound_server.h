@@ -10,8 +10,8 @@
 
 namespace platform {
 
-/// How long a sound server keeps what it was given to play; and how long by SDL's own choice, with which it
-/// runs dry on a busy computer.
+/// How much sound a sound server holds ready to play: what we ask for, and what SDL chooses by itself, which
+/// runs out on a busy computer.
 inline constexpr std::chrono::milliseconds server_buffer{85}, usual_buffer{21};
 
 /// Opens a default device with the buffer that suits it.
@@ -20,7 +20,7 @@ SDL_AudioStream* open_sound_device(SDL_AudioDeviceID device, const SDL_AudioSpec
 
 class LostDevices {
 public:
-    /// `error` hears of each device that is removed.
+    /// `error` is called for each device that is removed.
     LostDevices(bool of_recording, std::function<void(std::string_view)> error);
     LostDevices(const LostDevices&) = delete;
     ~LostDevices();

@@ -56,7 +56,7 @@ private:
 void keep_playing(const SoundCallbacks& callbacks, const std::stop_token& stop, std::promise<void>& tried) {
     const LostDevices lost(false, callbacks.error);
     bool again = false;
-    // A computer may never have any, and asking can start a program.
+    // The pause grows, since a computer may never have an output, and asking for one can start a program.
     constexpr std::chrono::seconds least_pause{1}, longest_pause{5};
     auto pause = least_pause;
     do {

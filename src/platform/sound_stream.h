@@ -1,5 +1,6 @@
-// Sound to the computer's default output, which it follows when the user picks another, and finds again after
-// the sound server was restarted. Started and dropped on the main thread; until then it calls back on others.
+// Plays sound on the computer's default output. It follows when the user picks another output, and finds one
+// again after the sound server was restarted. It is started and dropped on the main thread, and calls back on
+// others.
 #pragma once
 
 #include <functional>
@@ -9,20 +10,20 @@
 
 namespace platform {
 
-/// What the device plays by itself.
+/// The device's own format.
 struct SoundFormat {
     u32 rate = 0;
     u32 channels = 0;
-    /// How much longer than most the device keeps what it was given, in seconds.
+    /// How many seconds longer than in most devices sound waits in this one before it is heard.
     f32 extra_delay = 0;
 };
 
 struct SoundCallbacks {
     /// Writes whole frames of samples from -1 to 1, channel after channel.
     std::function<void(SoundFormat, std::span<f32>)> fill;
-    /// On any thread.
+    /// Called on any thread.
     std::function<void(std::string_view)> error;
-    /// At first there is no output, and why. On any thread, too.
+    /// Called with the reason when there is no output at the start. On any thread, too.
     std::function<void(std::string_view)> missing;
 };
 

@@ -20,15 +20,15 @@ u32 to_pixels(int points, f32 density) {
     return base::sat<u32>(std::round(static_cast<f32>(points) * density));
 }
 
-/// Whether a new window can become that long. It opened in the middle of the monitor and keeps its upper left
-/// corner, and at the other end there may be a panel. All are in points.
+/// Whether a side of a new window can grow from `length` to `wanted`. The window opened in the middle of the
+/// monitor and keeps its upper left corner, and at the other end there may be a panel. All are in points.
 bool has_room(u32 wanted, u32 length, u32 monitor) {
     constexpr u32 panel_and_frame = 100;
     return wanted <= length || 2 * wanted + panel_and_frame <= monitor + length;
 }
 
-/// Whether the desktop gave it its size, on Wayland. SDL does not tell, but when a window's limits are set,
-/// it goes back to the size that it had outside of its tile.
+/// Whether a window on Wayland is in a tile, whose size the desktop chose. SDL does not tell. But when a
+/// window's limits are set, SDL changes it back to the size that it had before the tile.
 bool is_in_tile(SDL_Window* window, PixelSize own) {
     int width = 0, height = 0, width_before = 0, height_before = 0;
     SDL_GetWindowSize(window, &width, &height);
@@ -116,7 +116,7 @@ void Window::request_inner_size(PixelSize size) {
 void Window::correct_inner_size(PixelSize size, const Monitor& monitor) {
     int width = 0, height = 0;
     SDL_GetWindowSize(handle.get(), &width, &height);
-    // The desktop may have cut off one side already.
+    // The desktop may have shortened one side already.
     const bool is_own = std::cmp_equal(width, requested.width) || std::cmp_equal(height, requested.height);
     const PixelSize wanted = to_points(size, monitor.density);
     const PixelSize whole = to_points(monitor.size, monitor.density);

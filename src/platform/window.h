@@ -22,7 +22,7 @@ struct PixelSize {
 };
 
 struct Monitor {
-    /// All of it, task bars included.
+    /// The whole monitor, task bars included.
     PixelSize size;
     /// By how much the user has things enlarged: 1.5 for 150 %.
     f32 scale_factor = 1;
@@ -68,14 +68,14 @@ public:
     PixelSize inner_size() const;
     /// The desktop may refuse, or comply later. In a tile, a window on Wayland keeps its size.
     void request_inner_size(PixelSize size);
-    /// For the `monitor` that a new window turned out to open on. One that was given another size than it had
-    /// asked for, as in a tile, keeps that, and so does one that would grow out of sight.
+    /// Gives a new window the size that suits the `monitor` on which it turned out to open. Nothing changes
+    /// if the desktop chose another size for the window, as in a tile, or if it would grow out of sight.
     void correct_inner_size(PixelSize size, const Monitor& monitor);
 
     f32 scale_factor() const;
     std::optional<Monitor> monitor() const;
 
-    /// Not while it is minimised, or the desktop says that nothing of it can be seen.
+    /// False while the window is minimised, or while the desktop says that nothing of it can be seen.
     bool is_in_sight() const;
     bool is_maximized() const;
     bool is_fullscreen() const;
@@ -100,7 +100,7 @@ private:
         void operator()(SDL_Cursor* cursor) const;
     };
     std::unique_ptr<SDL_Window, Destroyer> handle;
-    /// In points.
+    /// The size that was last asked for, in points.
     PixelSize requested;
     std::unique_ptr<SDL_Cursor, Destroyer> cursor;
     CursorShape cursor_shape = CursorShape::arrow;
