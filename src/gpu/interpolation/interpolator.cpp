@@ -12,16 +12,18 @@ namespace gpu {
 
 namespace {
 
-/// A title that draws on while its top screen stays the same never ends its picture.
+/// There is a limit because a title that goes on drawing while its top screen stays the same never ends a
+/// picture.
 constexpr u32 max_recorded_draws = 16384;
 constexpr size_t max_known_programs = 4096;
 
-/// Among more like draws than twice this, a match is sought only so far to either side.
+/// If there are more than twice this many like draws, only this many on either side are searched for a match.
 constexpr size_t search_reach = 16;
-/// Titles mostly keep to their order, so the draw at the same place in it may be so many times farther off.
+/// Titles mostly draw things in the same order. So the draw at the same place in that order is taken for the
+/// match even if it is up to this many times farther away than another.
 constexpr f32 trust_in_order = 4;
-/// A draw that is farther from its best match than this, as a share of the way from there to the next, is
-/// new, if the match was moving.
+/// A draw is new if it is farther from its best match than this share of the way between the match and its
+/// neighbor. For a match that was not moving steadily, `find_match` has other rules.
 constexpr f32 max_share_of_way = 0.7f;
 constexpr u8 mark_of_a_jump = 4;
 
@@ -83,8 +85,8 @@ f32 distance(const FloatUniforms& a, const FloatUniforms& b, const UniformRoles&
     return std::isnan(sum) ? std::numeric_limits<f32>::infinity() : sum;
 }
 
-/// From a draw to the next one on either side of it, the nearer of the two. Those at its very place don't
-/// count.
+/// The distance from a draw to its neighbor in the record: the nearer of the draws before and after it. One
+/// at the same position does not count.
 f32 way_to_neighbor(const DrawRecord& record, size_t index, const UniformRoles& roles) {
     f32 way = std::numeric_limits<f32>::infinity();
     for (const size_t other : {index - 1, index + 1}) {
@@ -104,14 +106,16 @@ FloatUniforms moved(const FloatUniforms& place, const FloatUniforms& from, const
     return result;
 }
 
-/// Whether a draw that is `off` from its best match stands where the row that ends with that would go on. It
-/// is `way` from there to the next.
+/// Whether the draw is the next in a row of like things: then another one lies as far behind its best match
+/// as the draw lies ahead. `off` is the distance from the draw to that match, and `way` that from the match
+/// to its neighbor.
 bool continues_row(const DrawRecord& record, size_t best, const FloatUniforms& uniforms, f32 off, f32 way,
                    const UniformRoles& roles) {
     const FloatUniforms& end = record[best].uniforms;
     const FloatUniforms last_but_one = moved(end, uniforms, end);
-    // Things are often drawn in pairs, such as text and its shadow; and a map row by row, so that the next
-    // tile of a column comes much later. Lines of text are farther apart than their letters.
+    // The one behind need not be the match's neighbor in the record. Things are often drawn in pairs, such as
+    // text and its shadow. A map is drawn row by row, so the next tile of a column comes much later. Text is
+    // not searched that far: its lines are farther apart than its letters.
     const size_t reach = record.size() > 2 * search_reach && off < 2 * way ? search_reach : 2;
     for (size_t step = 1; step <= reach; ++step) {
         const f32 share = step > 2 ? max_share_of_way / 2 : max_share_of_way;
@@ -123,19 +127,19 @@ bool continues_row(const DrawRecord& record, size_t best, const FloatUniforms& u
     return false;
 }
 
-/// Whether nobody can tell where the draw will go: it stood, or has not gone on as it did.
+/// Whether nobody can tell where the draw goes next: it stood still, jumped, or did not move on as before.
 bool may_go_anywhere(const DrawOccurrence& draw, const UniformRoles& roles) {
     return draw.is_erratic || draw.mark == mark_of_a_jump ||
            distance(draw.expected, draw.uniforms, roles) == 0;
 }
 
-/// The free draw that would be nearest by now if each went on as it did: in a row of like things that moves
-/// fast, the one that was nearest is another. Null for a draw that is new, which then comes in with the
-/// others.
+/// Finds the draw of the picture before that has become `now`: the one that would be nearest to it if each
+/// had moved on as before. Where each of them was does not tell: in a row of like things that moves fast, the
+/// nearest would be the wrong one. Null if `now` is new; then it is expected to move like the others.
 DrawOccurrence* find_match(DrawRecord& before, size_t place, DrawOccurrence& now, const UniformRoles& roles) {
     const FloatUniforms& uniforms = now.uniforms;
     const bool has_twin = place < before.size() && !before[place].used;
-    // It may also have stopped.
+    // If it is exactly where it was, it has stopped.
     if (has_twin && distance(before[place].uniforms, uniforms, roles) == 0) return &before[place];
 
     size_t best = before.size();
@@ -164,7 +168,8 @@ DrawOccurrence* find_match(DrawRecord& before, size_t place, DrawOccurrence& now
         const f32 off = best == place ? best_distance * trust_in_order : best_distance;
         if (off == 0) return &before[best];
         const f32 way = way_to_neighbor(before, best, roles);
-        // Things that start to move at once are as far off as new ones, but mostly keep their place.
+        // Things that all start to move at the same time are as far from their match as new ones, but mostly
+        // keep their place in the order.
         const bool is_start = distance(in_its_place.expected, in_its_place.uniforms, roles) == 0;
         const bool is_new = may_go_anywhere(before[best], roles)
                                 ? (is_start && best != place && off > way) ||
