@@ -18,7 +18,7 @@ struct System;
 
 /// Two words of eight hexadecimal digits.
 struct CheatLine {
-    /// Otherwise the text is no code, and the rest is zero.
+    /// False when the text is no code; then the rest is zero.
     bool ok = false;
     u32 word = 0;
     /// The first word without its top digit.
@@ -38,7 +38,7 @@ struct SavedByte {
 using SavedBytes = std::map<u32, SavedByte>;
 
 struct Cheat {
-    /// Switched off. Lines that are no codes stay, and do nothing.
+    /// Makes a cheat that is switched off. Lines that are no codes stay in it, and do nothing.
     static Cheat create(std::string name, std::vector<std::string> lines,
                         std::vector<std::string> notes = {});
 
@@ -47,7 +47,8 @@ struct Cheat {
     std::vector<std::string> lines;
     /// One for each of `lines`.
     std::vector<CheatLine> parsed;
-    /// By guest address. Only an enhancement remembers them, to put them back when it is switched off.
+    /// What it has changed, by guest address. Only an enhancement remembers this, to undo it when it is
+    /// switched off.
     SavedBytes saved_bytes;
     bool enabled = false;
     bool is_enhancement = false;

@@ -11,10 +11,10 @@ namespace core {
 
 namespace {
 
-/// Players' files hold it in this spelling.
+/// Keep this spelling: players' files have it.
 constexpr std::string_view enabled_mark = "*verev_enabled";
 
-/// As the reader sees it.
+/// The line as `parse_cheat_text` reads it.
 std::string meaning_of(std::string_view raw_line) {
     std::string line = base::lossy_utf8(raw_line);
     std::erase(line, '\0');
@@ -22,7 +22,7 @@ std::string meaning_of(std::string_view raw_line) {
 }
 
 struct Section {
-    /// With their ends.
+    /// With their line ends.
     std::vector<std::string_view> lines;
 
     bool has_code() const {
@@ -86,7 +86,7 @@ std::string format_cheat_text(std::span<const Cheat> cheats) {
 }
 
 std::string mark_cheat(std::string_view text, size_t place, bool enabled) {
-    // From a header to the next one. What stands before the first is a cheat without a name.
+    // Each goes from one header to the next. What stands before the first header is a cheat without a name.
     std::vector<Section> sections(1);
     for (size_t start = 0; start < text.size();) {
         const size_t end = std::min(text.find('\n', start), text.size() - 1) + 1;

@@ -21,8 +21,8 @@ std::vector<Cheat> parse_cheat_text(std::string_view text);
 /// Leaves the enhancements out.
 std::string format_cheat_text(std::span<const Cheat> cheats);
 
-/// The text with a mark put in or taken out, and all else as it was, down to what no cheat came from. `place`
-/// counts the cheats that `parse_cheat_text` finds in it.
+/// The text with one cheat switched on or off, and all else as it was, even lines that belong to no cheat.
+/// `place` is the cheat's index in what `parse_cheat_text` gives.
 std::string mark_cheat(std::string_view text, size_t place, bool enabled);
 
 /// Whether a trimmed line would be read back as a header, or as a note, rather than as a code line.

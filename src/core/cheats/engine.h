@@ -5,11 +5,11 @@ namespace core {
 
 struct System;
 
-/// The player's file, then the enhancements for this build. The title must be in place.
+/// Loads the player's file, then the enhancements for this build. `System::title` must be set.
 void load_title_cheats(System& system);
 
-/// Runs those that are on, undoes the enhancements that were switched off, and leaves the functions whose
-/// code they changed to the interpreter.
+/// Runs the cheats that are on, undoes the enhancements that were switched off, and leaves the functions
+/// whose code they changed to the interpreter.
 void apply_cheats(System& system);
 
 } // namespace core

@@ -8,13 +8,13 @@ namespace core {
 
 /// What the writes of one frame's cheats have in common.
 struct CheatContext {
-    /// The running enhancement's; null while a plain cheat runs.
+    /// The bytes that the running enhancement has changed; null while a plain cheat runs.
     SavedBytes* saved_bytes = nullptr;
-    /// What the frame's first write to each byte of code found there. A later one may have put it back.
+    /// What each changed byte of code was before the frame's cheats. A later write may have put it back.
     std::map<u32, u8> code_before;
 };
 
-/// Whether it lies in the executable's code.
+/// Whether the address lies in the executable's code.
 bool is_executable_code(const System& system, u32 address);
 
 /// `size` is 1, 2 or 4. Gives 0 unless all of it is mapped.

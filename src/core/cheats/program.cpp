@@ -29,9 +29,9 @@ struct Registers {
     u32 data = 0;
     u32 loop_counter = 0;
     u64 loop_start = 0;
-    /// The last loop line has passes left.
+    /// Whether the last loop line has rounds left.
     bool looping = false;
-    /// How many conditions are open from the one that failed on; 0 while lines run.
+    /// While lines are skipped, the number of open conditions from the failed one on; else 0.
     u32 skip_depth = 0;
 };
 
@@ -65,7 +65,7 @@ void finish_loop(Run& run) {
         run.loop_counter = 0;
 }
 
-/// Ends the open conditions too, so that a loop's next pass tests its own.
+/// Ends the open conditions too, so that a loop's next round tests its own.
 void finish_all(Run& run) {
     run.skip_depth = 0;
     if (run.looping)

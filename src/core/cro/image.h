@@ -25,8 +25,8 @@ struct CroImage {
     /// Empty for the address 0.
     std::string name_at(u32 address);
 
-    /// Accounts for bytes of tables that are about to be walked. False, with one warning, once they are many
-    /// times the module: its entries then all lead to the same places.
+    /// Must be asked before `bytes` bytes of tables are walked. False, with one warning, once the sum is many
+    /// times the module's size: then its entries lead to the same places again and again.
     bool may_walk(u64 bytes);
 
     memory::Memory& memory;
@@ -47,7 +47,7 @@ private:
 enum class SegmentKind : u8 { Code, RoData, Data, Bss };
 
 struct CroSegment {
-    /// From the module's base; in a loaded module, an address.
+    /// Counted from the module's base; in a loaded module, an address.
     u32 offset = 0;
     u32 size = 0;
     SegmentKind kind = SegmentKind::Code;

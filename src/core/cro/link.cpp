@@ -12,7 +12,8 @@ namespace {
 
 using Symbol = std::optional<u32>;
 
-/// Code that registers destructors calls the first; the console's library has it under the second name.
+/// Code that registers destructors calls this function by the first name; the console's library exports it
+/// under the second.
 constexpr std::string_view imported_atexit = "__aeabi_atexit";
 constexpr std::string_view exported_atexit = "nnroAeabiAtexit_";
 
@@ -149,7 +150,7 @@ void link_executable(CroImage& module, const CroImage& executable) {
     for (const u32 entry : module.entries(fs::cro::static_symbols)) {
         const Symbol place = resolve_tag(module, bus_read32(module.memory, entry));
         u32 batch = bus_read32(module.memory, entry + fs::cro::static_batch_at);
-        // Counted from the module's beginning, or from the table's.
+        // This is counted from the module's beginning in some modules, and from the table's in others.
         if (batch < patches) batch += patches;
         if (place) apply_relocation_batch(module, executable, module.base + batch, *place, true);
     }

@@ -78,7 +78,7 @@ std::optional<u32> place_segment(const CroImage& image, u32 index, const CroSegm
     return std::nullopt;
 }
 
-/// Gives the address of the data's first values in the image.
+/// Gives the place in the image of the data segment's initial values.
 base::Result<u32, CroError> place_segments(CroImage& image, const CroVariables& variables) {
     u32 data_in_image = 0;
     u32 index = 0;

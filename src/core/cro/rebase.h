@@ -15,8 +15,8 @@ struct CroVariables {
 /// Whether an image already holds addresses where a file has offsets.
 bool is_rebased(const CroImage& image);
 
-/// Also applies the internal relocations. Without `variables` the segments are kept: those of the executable
-/// are addresses already.
+/// Turns the offsets into addresses, and applies the internal relocations. Without `variables` the segments
+/// are kept: those of the executable are addresses already.
 base::Result<void, CroError> rebase_segments(CroImage& image, std::optional<CroVariables> variables);
 
 /// The data segment's offset is lost: it comes back as its buffer's distance from the base.

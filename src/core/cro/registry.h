@@ -20,13 +20,14 @@ namespace core {
 struct CroModule {
     std::string name;
     u32 base = 0;
-    /// As given, before any trimming.
+    /// The size that the title gave, before any trimming.
     u32 size = 0;
     std::map<std::string, u32> named_exports;
     /// 0 for an export that lies in no segment.
     std::vector<u32> indexed_exports;
     std::vector<u32> segment_addresses;
-    /// Modules that come later find its exports by name, and it is told when one that it uses goes.
+    /// Modules that are loaded later find its exports by name. Its own imports are reset when the module that
+    /// exports them is unloaded.
     bool auto_link = false;
     /// Its imports by name, sorted, each with the address of its entry. Read from the tables when another
     /// module first comes or goes, and not saved.
@@ -40,7 +41,8 @@ struct CroRegistry {
     std::optional<u32> static_module;
     /// In the order of loading.
     std::vector<CroModule> loaded;
-    /// For whoever debugs a title: imports that nobody exported when their module came. None is taken out.
+    /// For whoever debugs a title: imports that nobody exported when their module came. They are never
+    /// removed.
     std::vector<std::string> unresolved_names;
 
     /// Null when no module begins there.
@@ -53,7 +55,7 @@ constexpr std::string_view error_name(CroError error) {
     return error == CroError::NotACro ? "NotACro" : "BadSegment";
 }
 
-/// Memory of the title's for a module's variables.
+/// Memory that the title provides for a module's variables.
 struct CroBuffer {
     u32 address = 0;
     u32 size = 0;
@@ -62,7 +64,7 @@ struct CroBuffer {
 struct CroLoad {
     u32 base = 0;
     u32 size = 0;
-    /// The title copies the data's first values here itself, out of the linked image.
+    /// The title copies the data segment's initial values here itself, out of the linked image.
     CroBuffer data;
     CroBuffer bss;
     bool auto_link = false;
@@ -70,7 +72,7 @@ struct CroLoad {
     u32 trim_level = 0;
 };
 
-/// After a failure of either, nothing is registered, but what was rebased so far stays so.
+/// If this or `load_cro` fails, nothing is registered, but what was rebased stays rebased.
 base::Result<void, CroError> register_static_module(CroRegistry& registry, memory::Memory& memory, u32 base,
                                                     u32 size);
 /// Gives the size that the module still needs, or 0 when it was not trimmed.

@@ -33,8 +33,7 @@ std::optional<CroRelocation> read_relocation(const CroImage& image, u32 record) 
         .target_address = *target};
 }
 
-/// Where the record's word must be written to survive the title's copying of the data segment, if it is of
-/// that.
+/// For a word of the data segment: its place in the image, from which the title copies that segment later.
 std::optional<u32> place_in_image(const CroImage& image, u32 record) {
     if (!image.data_in_image) return std::nullopt;
     const u32 tag = bus_read32(image.memory, record);

@@ -1,5 +1,5 @@
 // Writes addresses into a module whose tables are rebased: those of its own segments once, and those of its
-// imports whenever they change. All the words that take one import are a batch of records.
+// imports whenever they change. An import has a batch of records, one for each word that it is written to.
 #pragma once
 
 #include "core/cro/image.h"

@@ -10,7 +10,7 @@
 
 namespace core {
 
-/// From everything that would need the internet.
+/// The result of everything that would need the internet.
 inline constexpr ResultCode not_connected{0xC8809C0C};
 
 /// Success and these words.
@@ -39,8 +39,8 @@ const std::array<ObjectId, count>& events_on_demand(Kernel& kernel,
     return *events;
 }
 
-/// This result, and the title's event whose handle is `word` of the request: for what is over as soon as it
-/// began. A title may wait for the event even after a failure.
+/// Replies with `result`, and signals the title's event, whose handle is in that word of the request. For
+/// what is over as soon as it began. A title may wait for the event even after a failure.
 void reply_and_signal(System& system, CommandBuffer request, ResultCode result, u32 word);
 
 template <u32 word, ResultCode result = ResultCode{}>

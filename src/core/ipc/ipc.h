@@ -66,17 +66,17 @@ struct CommandBuffer {
     memory::Memory& memory;
     /// The calling thread's local storage, which also describes its static buffers.
     u32 tls = 0;
-    /// What the request asked for; the replies below carry it.
+    /// The id of the request's command, which the replies below repeat.
     u16 command = 0;
     IpcTarget target;
 
-    /// Of a word, for arguments that are text or bytes.
+    /// The address of a word, for arguments that are text or bytes.
     u32 address(u32 index = 0) const { return tls + offset_in_tls + 4 * index; }
     u32 operator[](u32 index) const;
     /// Two words, the low one first.
     u64 wide(u32 index) const;
     void set(u32 index, u32 value) const;
-    /// From word 0 on, header included: for replies whose header does not describe them.
+    /// Writes words from the header on. For replies whose header does not describe them.
     void write(std::initializer_list<u32> words) const;
 };
 
@@ -93,7 +93,7 @@ void reply_words(CommandBuffer request, std::initializer_list<u32> values);
 /// Success, a value of two words, the low one first, and what comes after it.
 void reply_long(CommandBuffer request, u64 value, std::initializer_list<u32> more = {});
 
-/// False leaves the request to the answer for unknown commands.
+/// Answers a request to a service. If it gives false, the request gets the answer for unknown commands.
 using Handler = bool(System& system, CommandBuffer request, u32 header);
 
 struct Command {
@@ -102,7 +102,7 @@ struct Command {
     void (*run)(System& system, CommandBuffer request);
 };
 
-/// A service's commands. An array that holds an id twice does not compile as one.
+/// A service's commands. An array that has an id twice does not compile.
 struct CommandTable {
     template <size_t count> consteval CommandTable(const Command (&rows)[count]) : commands(rows) {
         for (size_t i = 0; i < count; ++i)

@@ -11,7 +11,7 @@ namespace core {
 /// never comes: for a network, or for an event whose handle is 0.
 struct Refusal {
     ResultCode result;
-    /// The result's name, of a service that needs a network.
+    /// The result's name for the log, if the service needs a network.
     std::string_view network_error;
 };
 
@@ -19,7 +19,7 @@ struct Route {
     std::string_view service;
     /// Null for a service of which no command is known.
     Handler* handler = nullptr;
-    /// Null where an unknown command succeeds, since the service only takes notice of most things.
+    /// Null where unknown commands succeed, which is enough for most of what titles tell a service.
     const Refusal* refusal = nullptr;
 };
 

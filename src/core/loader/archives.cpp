@@ -1,4 +1,4 @@
-// Updates and add-on content, neither of which can fail a boot, and the warning for any file that ends early.
+// Loads updates and add-on content, which never make a boot fail, and warns of files that end early.
 #include "base/text.h"
 #include "core/loader/loader.h"
 #include "core/loader/log.h"

@@ -6,8 +6,8 @@ namespace core {
 
 namespace {
 
-/// Without the files' contents: a state holds places in the tables, and whoever builds the files anew moves
-/// them.
+/// The files' contents do not count. Saved states hold places in the tables, and only an edition with other
+/// tables has other places.
 u64 digest_of_tables(const fs::Ncch& partition) {
     if (!partition.romfs) return 0;
     const fs::RomFsView& romfs = *partition.romfs;

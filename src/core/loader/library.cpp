@@ -11,7 +11,7 @@ namespace core {
 
 namespace {
 
-/// For code that cannot check itself against the guest's.
+/// Fails if the game's code was changed. For libraries that cannot tell which functions differ from it.
 base::Result<void> require_original_code(const System& system, const std::string& library) {
     const fs::Ncch& game = *system.title.game;
     if (const auto code = patched_code(game, system.config.data_dir); code && code->changed_by_mod)
@@ -37,7 +37,7 @@ std::string describe_code(const contract::LoadedCode& code) {
 }
 
 void tell_changed_code(System& system) {
-    // No other library would take the place of the one in use.
+    // Otherwise the title is not on its installed library, and recompiling would not help.
     if (!can_swap_library(system)) return;
     tell_player(system.diagnostics,
                 "Parts of this game have changed since it was recompiled, and run slower. If an update or a "

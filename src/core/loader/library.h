@@ -26,10 +26,10 @@ std::string describe_code(const contract::LoadedCode& code);
 /// Tells the player that code has changed since the title was recompiled, and what helps.
 void tell_changed_code(System& system);
 
-/// The title runs on this code from now on, but for the functions that do not match its memory.
+/// The title runs on this code from now on, except for the functions that do not match its memory.
 void install_code(System& system, contract::LoadedCode code);
 
-/// From now on, where the title's executable is interpreted goes into the library's hints file.
+/// From now on, the library's hints file gets the places where the title's executable is interpreted.
 void record_interpreted(System& system, const std::filesystem::path& library, const fs::ExHeader& exheader);
 
 /// Whether the title runs on its installed library, or would if it had one.

@@ -28,7 +28,7 @@ inline constexpr u32 config_page_address = 0x1FF80000;
 inline constexpr u32 shared_page_address = 0x1FF81000;
 
 struct MemoryMode {
-    /// As the configuration page names it.
+    /// The mode's number on the configuration page.
     u32 number = 0;
     u32 application_size = 0;
 };
@@ -41,9 +41,9 @@ struct DlcTitle {
 
 /// Digests by which a title is told from others with its id, and from its own other editions.
 struct Edition {
-    /// Of the dump, whatever an update or a mod makes of it.
+    /// Of the dump's own code, whatever an update or a mod makes of it.
     u64 code = 0;
-    /// Of the tables of its RomFS, and of its update's. 0 for one that there is not.
+    /// Of the tables of its RomFS, and of its update's. 0 where there is none.
     u64 files = 0;
     u64 update_files = 0;
 };
@@ -61,8 +61,8 @@ struct LoadedTitle {
 /// The update must be linked.
 Edition edition_of(const fs::Ncch& game);
 
-/// A file that ends early may still open and play, up to where the title reads what is missing. This says so
-/// in the log, where the cause of that is looked for, and answers whether it does.
+/// Whether the partition's file ends early, which is also logged. Such a file may still open, and play up to
+/// where the title reads what is missing.
 bool warn_if_cut_short(const fs::Ncch& partition);
 
 /// Links the archive as `game.update`, whose `title_version` is the archive's. When it cannot be read or is
@@ -72,21 +72,21 @@ bool load_update(fs::Ncch& game, const std::filesystem::path& path);
 /// The archives that are add-on content of this game, in the order given; the others are logged.
 std::vector<DlcTitle> load_dlc(const fs::Ncch& game, std::span<const std::filesystem::path> paths);
 
-/// Tells the player when the end of the title's file is missing, and of each update and add-on archive that
-/// the `System` was to have and that is left out, or lacks a part. The title must have its own.
+/// Tells the player when the end of the title's file is missing, and of each update or add-on archive in the
+/// configuration that was left out or lacks a part. Call it once the archives are loaded.
 void tell_missing_parts(System& system, const fs::Ncch& game);
 
 /// Fills and maps the two pages, and maps VRAM and DSP RAM.
 void init_config_and_shared_page(System& system, MemoryMode mode);
 
-/// From the configuration to the shared page, where titles read it.
+/// Copies the slider's position from the configuration to the shared page, where titles read it.
 void write_3d_slider(System& system);
 
 /// Maps text, read-only data, data and BSS, and tells whether a mod changed the code. After a failure the
 /// `System` is of no use.
 base::Result<bool> map_code_segments(System& system, const fs::Ncch& game);
 
-/// Of the size and from the FCRAM region that the header names. Fails when that region has no room.
+/// The header gives the stack's size and FCRAM region. Fails when that region has no room.
 base::Result<void> map_main_stack(memory::Memory& memory, const fs::ExHeader& exheader);
 
 } // namespace core

@@ -38,7 +38,7 @@ std::optional<std::filesystem::path> mod_file(const std::filesystem::path& mod_f
 /// Whether anything but textures is there. Reads no file.
 bool has_mods(const std::filesystem::path& data_dir, u64 program_id);
 
-/// "exheader.bin" when it fits the game. Whether the code is compressed stays as the game has it.
+/// "exheader.bin" when it fits the game. Its flag for compressed code is replaced by the game's own.
 std::optional<ExHeaderOverride> read_exheader_override(const fs::Ncch& game,
                                                        const std::filesystem::path& data_dir);
 

@@ -37,7 +37,7 @@ base::Result<u32> map_block(memory::Memory& memory, const fs::ExHeader& exheader
     return *physical_address;
 }
 
-/// As much of the range as the code has.
+/// The part of the range that lies within the code.
 std::span<const u8> part_of(std::span<const u8> code, u64 offset, u64 size) {
     const auto rest = code.subspan(std::min<u64>(offset, code.size()));
     return rest.first(std::min<u64>(size, rest.size()));
@@ -59,7 +59,7 @@ base::Result<void> map_segment(memory::Memory& memory, const fs::ExHeader& exhea
     return {};
 }
 
-/// Mods keep code of their own past the data segment, where it lands in the BSS.
+/// Mods may append code of their own to the data segment. It goes into the BSS.
 base::Result<void> map_bss(memory::Memory& memory, const fs::ExHeader& exheader, std::span<const u8> code) {
     const fs::ExHeader::Segment& data = exheader.data;
     const u64 data_and_bss = u64{data.size} + exheader.bss_size;

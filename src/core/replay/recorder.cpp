@@ -12,7 +12,7 @@ namespace {
 
 constexpr base::Log logger{"morvek_core::replay"};
 
-/// The shortest that reads back the same: "0.0", "-0.5", "1e-5", "1.5e16", "NaN", "inf".
+/// The shortest text that reads back the same: "0.0", "-0.5", "1e-5", "1.5e16", "NaN", "inf".
 std::string axis_text(f32 value) {
     if (std::isnan(value)) return "NaN";
     const std::string text = fmt::format("{}", value);
@@ -28,7 +28,7 @@ std::string line_for(u64 frame, const PadInput& input) {
                        axis_text(input.cstick_x), axis_text(input.cstick_y));
 }
 
-/// Without what the title cannot see, such as where a lifted stylus was.
+/// The input without what the title cannot see, such as where a lifted stylus was.
 PadInput essentials(PadInput input) {
     input.touching = input.touching != 0;
     if (!input.touching) input.touch_x = input.touch_y = 0;
@@ -36,7 +36,7 @@ PadInput essentials(PadInput input) {
     return input;
 }
 
-/// At once, so that the recording of a run that crashes is whole.
+/// Flushes every line, so that the recording of a run that crashes is whole.
 bool write_out(std::FILE* file, std::string_view line) {
     return std::fwrite(line.data(), 1, line.size(), file) == line.size() && std::fflush(file) == 0;
 }

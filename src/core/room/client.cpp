@@ -41,7 +41,7 @@ base::Result<from_room::Welcome> greet(const base::Socket& socket, const to_room
     return base::fail("the room answered something else");
 }
 
-/// The end of either thread's work is the end of the connection, and so of the other's work.
+/// When either thread ends, it closes the connection, and that ends the other thread.
 base::Result<void> start_threads(RoomConnection& connection) {
     RoomClient& client = *connection.client;
     const base::Socket& socket = connection.socket;

@@ -1,6 +1,6 @@
 // A member's side of a room. The front end keeps the `RoomConnection`, and gives a `RoomLink` to whoever
 // plays the console's radio: the running console, or else the Download Play guest. The threads "room
-// receiving" and "room sending" do all the waiting; but for `room_connect`, nothing here waits for the
+// receiving" and "room sending" do all the waiting; except for `room_connect`, nothing here waits for the
 // network.
 #pragma once
 
@@ -56,7 +56,8 @@ struct RoomClient {
     static constexpr size_t max_incoming = 4096;
 
     struct Inbox {
-        /// When it is full, the oldest momentary one goes, so that after a pause nobody has left unnoticed.
+        /// When this is full, the oldest momentary packet is dropped. The others are kept, so that after a
+        /// pause nobody has left unnoticed.
         std::deque<RoomPacket> incoming;
         std::shared_ptr<const std::vector<Member>> members;
     };
@@ -68,20 +69,20 @@ struct RoomClient {
     void hear(RoomMessage message);
 
     const std::string room_name;
-    /// This member's.
+    /// This member's address.
     const MacAddress mac;
-    /// Until the connection is known to be gone.
+    /// True until the connection is known to be gone.
     std::atomic<bool> connected = true;
     base::Guarded<Inbox> inbox;
     /// Spares the console the lock, 200 times a second, while nothing comes.
     std::atomic<bool> has_news = false;
     Outbox outbox;
-    /// Only whoever plays the radio sends.
+    /// Both are used by whoever plays the radio, since nobody else sends.
     Allowance allowance;
     TransferPace pace;
 };
 
-/// Its end leaves the room at once.
+/// The member leaves the room as soon as this ends.
 struct RoomConnection {
     RoomConnection(base::Socket connected, std::shared_ptr<RoomClient> welcomed)
         : socket(std::move(connected)), client(std::move(welcomed)) {}
@@ -105,7 +106,7 @@ std::vector<Member> room_members(const RoomConnection& connection);
 /// Empty says that no game runs.
 void room_set_playing(const RoomConnection& connection, std::string text);
 
-/// The packets that came before are never delivered.
+/// Packets that came before this call are never delivered.
 RoomLink room_link(const RoomConnection& connection);
 
 /// Whether there is a link, and its room is still there.

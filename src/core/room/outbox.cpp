@@ -4,10 +4,11 @@ namespace core {
 namespace {
 
 constexpr base::Deadline at_once{};
-/// What is in a batch is no longer looked at, and grows old while a slow line takes it.
+/// A batch is small, since its frames are sent even if they grow too old while a slow line takes them.
 constexpr size_t batch_size = 0x1000;
 
-/// With what the heap and the queue add, or a flood of tiny frames would take ten times the limit.
+/// A frame's size with what the heap and the queue add. Without that, a flood of tiny frames would take ten
+/// times the limit.
 u64 cost_of(const RoomFrame& frame) {
     constexpr u64 overhead = 112;
     return frame->capacity() + overhead;
@@ -83,8 +84,8 @@ void Outbox::flush() {
 }
 
 bool Outbox::write_batch() {
-    // The system wakes a writer only for much free room, which a slow line may take longer than a stall to
-    // make.
+    // The system wakes a waiting writer only when there is much free room. On a slow line that may take
+    // longer than `stall`, so the writer looks for itself, too.
     constexpr u32 tries_per_stall = 10;
     for (u32 failed_tries = 0; !rest_of_batch.empty();) {
         const auto sent = send_some(rest_of_batch, base::deadline_in(limits.stall / tries_per_stall));

@@ -1,6 +1,6 @@
 // The frames on their way to one peer, in order. Nobody who sends ever waits: `flush` writes what the
 // connection takes at once, and leaves the rest to a thread of the owner's. So a slow peer holds up nobody
-// else, and a quick one costs no second thread's waking.
+// else, and for a quick one no second thread has to wake up.
 #pragma once
 
 #include <condition_variable>
@@ -22,7 +22,7 @@ struct OutboxLimits {
     std::chrono::milliseconds freshness{350};
 };
 
-/// As `base::Socket::send_some`.
+/// Does what `base::Socket::send_some` does.
 using SendSome = std::function<base::SocketResult<size_t>(std::span<const u8>, base::Deadline)>;
 
 SendSome sending_through(const base::Socket& socket);
@@ -38,8 +38,8 @@ public:
     /// of its data would come later and later.
     void append(RoomFrame frame, bool momentary = false);
 
-    /// For a frame that says all that the one before it of its kind did, whose place it takes if that is
-    /// unsent. It is never lost.
+    /// For frames of which only the latest counts, such as lists of members. The new one takes the place of
+    /// the one before it if that is unsent. It is never lost.
     void append_latest(RoomFrame frame);
 
     /// Gets what was appended under way, without waiting.
@@ -72,9 +72,9 @@ private:
     std::condition_variable_any handed_over;
     std::deque<Waiting> queue;
     u64 queued_bytes = 0;
-    /// How many frames have left the queue; the latest frame's place is counted from the first that ever
-    /// came.
+    /// How many frames have left the queue.
     u64 popped = 0;
+    /// Where the last frame of `append_latest` stands, counted from the first frame that ever came.
     std::optional<u64> latest_place;
     Writer writer = Writer::nobody;
 

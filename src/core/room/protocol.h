@@ -20,9 +20,9 @@ namespace core {
 /// Raise it with every new kind or field.
 inline constexpr u32 room_protocol_version = 1;
 inline constexpr size_t max_frame_body = 0x10000;
-/// What is left of it after the longest head of a `Send` or `Packet`.
+/// What is left of a frame's body after the longest head of a `Send` or `Packet`.
 inline constexpr size_t max_room_payload = max_frame_body - 10;
-/// For the whole of a `Hello`, and of the answer to it.
+/// How long a whole `Hello` may take, and the answer to it.
 inline constexpr std::chrono::seconds greeting_time{5};
 
 struct Member {
@@ -50,7 +50,7 @@ struct Send {
 
 namespace from_room {
 struct Welcome {
-    /// The newcomer's.
+    /// The newcomer's address.
     MacAddress mac{};
     /// The room's name.
     std::string text;

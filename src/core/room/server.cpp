@@ -16,7 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr size_t min_members = 2;
 constexpr size_t max_greetings = 32;
-/// Each of these messages goes to all members as a whole list, so whoever floods the room with them waits.
+/// After each `Playing`, all members are sent the whole list of members. So whoever floods the room with such
+/// messages has to wait.
 constexpr auto playing_pause = 20ms;
 /// These keep the list of members, and the welcome, within what a frame holds.
 constexpr size_t max_nickname_size = 128, max_text_size = 1024;
@@ -74,7 +75,7 @@ void room_broadcast_members(const Roster& roster) {
     for (const MemberEntry& member : roster.members) member.outbox->append_latest(*frame);
 }
 
-/// Under the lock, frames are only put in order. They are written after it, by as many threads as send.
+/// Under the lock, frames are only put in order. They are written without it, by as many threads as send.
 void with_roster(RoomState& room, auto append_frames) {
     const auto outboxes = room.roster.with([&](Roster& roster) {
         append_frames(roster);
@@ -154,7 +155,7 @@ void room_remove_member(RoomState& room, const MacAddress& mac) {
     });
 }
 
-/// Until the connection ends, or the member says something that is no message.
+/// Returns when the connection ends, or the member says something that is no message.
 void listen_to_member(RoomState& room, const base::Socket& socket, const MacAddress& mac) {
     while (auto message = read_member_message(socket, base::no_deadline)) {
         if (room.closing) return;
@@ -195,7 +196,8 @@ void room_member_thread(RoomState& room, Connection& connection) {
     room_logger.info("{} left the room", printable(hello->nickname));
 }
 
-/// The oldest gives way, so that connections which say nothing cannot keep a player out.
+/// When too many connections have not greeted the room yet, the oldest is closed, so that those which say
+/// nothing cannot keep a player out.
 void limit_greetings(std::list<Connection>& connections) {
     const auto greets = [](const Connection& connection) { return connection.greeting.load(); };
     if (std::cmp_less(std::ranges::count_if(connections, greets), max_greetings)) return;

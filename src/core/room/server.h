@@ -35,7 +35,7 @@ public:
     Room(std::unique_ptr<RoomState> opened, u16 port);
     ~Room();
 
-    /// As it was bound.
+    /// The port that is in use, also if any free one was asked for.
     u16 port() const { return bound_port; }
 
 private:
