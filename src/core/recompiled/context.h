@@ -23,10 +23,10 @@ inline constexpr u32 svc_wait_one = 0x24;
 inline constexpr u32 svc_wait_many = 0x25;
 inline constexpr u32 svc_get_tick = 0x28;
 
-/// As `tick_floor` or `held_floor`: no budget is above it, so the code answers nothing itself.
+/// A `tick_floor` or `held_floor` that no budget is above, so that the code answers no calls itself.
 inline constexpr i32 unreachable_floor = std::numeric_limits<i32>::max();
 
-/// How the record that `Context::user` points to begins.
+/// The first part of the record that `Context::user` points to.
 struct HostLink {
     System& system;
     CodeRegistry& registry;
@@ -38,7 +38,7 @@ template <class Link = HostLink> Link& link_of(const contract::Context* context)
     return static_cast<Link&>(*static_cast<HostLink*>(context->user));
 }
 
-/// For the hottest callers, which keep `registry.cache.data()` at hand.
+/// Looks a key up in the cache. For the hottest callers, which keep `registry.cache.data()` at hand.
 inline const EntryCache::Slot& cached_slot(CodeRegistry& registry, const EntryCache::Slot* slots, u32 key) {
     const EntryCache::Slot& slot = slots[EntryCache::index_of(key)];
     if (slot.key != key) [[unlikely]] {
@@ -55,8 +55,8 @@ inline u32 key_of(const cpu::CpuRegisters& cpu) {
     return cpu.r[cpu::reg_pc] | u32{cpu.cpsr.thumb};
 }
 
-/// Starts from the processor's state, without a budget and with no call to answer. The VFP registers are not
-/// copied: the code works on those in `cpu`.
+/// Starts from the processor's state, without a budget, and lets the code answer no calls itself. The VFP
+/// registers are not copied: the code works on those in `cpu`.
 void start_context(contract::Context& context, cpu::Cpu& cpu, const contract::Host& host, HostLink& link);
 
 void load_registers(contract::Context& context, const cpu::CpuRegisters& cpu);
@@ -72,11 +72,11 @@ inline void call_code(contract::Code code, contract::Context& context, uintptr_t
     code(&context);
 }
 
-/// Runs the instruction at `address` on `cpu`, for code that cannot. The code is told to unwind unless the
-/// instruction that follows is next.
+/// Runs the instruction at `address` on `cpu`, for translated code that cannot run it. The code is told to
+/// unwind unless it can go on with the instruction that follows.
 cpu::StepEvent interpret_for_code(contract::Context& context, cpu::Cpu& cpu, u32 address);
 
-/// A word that can be read without anybody being told.
+/// The word, unless it is unmapped or a watcher would have to be told.
 std::optional<u32> peek_word(const memory::Memory& memory, u32 address);
 
 u8 host_read8(contract::Context* context, u32 address);

@@ -36,7 +36,7 @@ void note_interpreted_start(HintsRecorder& hints, u32 key) {
 
 void write_hints(HintsRecorder& hints) {
     if (hints.addresses.size() == hints.written) return;
-    // Another program may have had the file open at the start.
+    // Another program may have written to the file since the start.
     for (const u32 address : contract::read_hints(hints.path)) hints.addresses.insert(address);
     if (const auto written = contract::write_hints_file(hints.path, hints.addresses); !written)
         return logger.warn("could not write {}, {}", base::path_to_text(hints.path), written.error());

@@ -6,7 +6,7 @@ namespace core {
 
 namespace {
 
-/// An interpreted instruction may have been there first.
+/// The byte from before the probe. An interpreted instruction may already have changed it.
 u8 original_byte(const memory::Memory& memory, u32 address, u8 present) {
     return memory.recorder.old_value(address).value_or(present);
 }
@@ -16,7 +16,7 @@ template <class Visit> void for_each_recorded(const memory::Memory& memory, Visi
     const auto recorded = memory.recorder.old_bytes();
     for (auto old = recorded.rbegin(); old != recorded.rend(); ++old) {
         const auto [address, old_byte] = *old;
-        // A store to any other page was dropped.
+        // Stores to pages that cannot be written were dropped.
         if (u8* page = memory.write_backing[address >> memory::page_bits])
             visit(UndoJournal::Entry{page + (address & memory::page_offset_mask), address, old_byte});
     }

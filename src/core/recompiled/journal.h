@@ -1,5 +1,6 @@
 // What a probe wrote, so that it can be compared and taken back. Translated code stores through the journal;
-// interpreted instructions store as always, under the memory's write recorder. Both are looked at together.
+// interpreted instructions store as always, under the memory's write recorder. The functions below take both
+// into account.
 #pragma once
 
 #include <bitset>
@@ -11,7 +12,7 @@
 
 namespace core {
 
-/// By page number, the bytes that were written.
+/// Which bytes were written, by page number.
 using WrittenPages = std::map<u32, std::bitset<memory::page_size>>;
 
 /// Addresses with their new bytes, in ascending order.
@@ -31,8 +32,8 @@ struct UndoJournal {
     std::vector<Entry> entries;
 };
 
-/// Stores the low `size` bytes and tells no watcher. False, with part of them stored at most, where somebody
-/// watches or nothing can be written.
+/// Stores the low `size` bytes of `value`, and tells no watcher. False if somebody watches the place or it
+/// cannot be written; then only some of the bytes may be stored.
 bool journaled_write(UndoJournal& journal, memory::Memory& memory, u32 address, u32 value, u32 size);
 
 WrittenPages written_pages(const UndoJournal& journal, const memory::Memory& memory);
@@ -40,7 +41,7 @@ WrittenPages written_pages(const UndoJournal& journal, const memory::Memory& mem
 /// Only the bytes that differ from what they were.
 NetWrites probe_net_writes(const UndoJournal& journal, const memory::Memory& memory);
 
-/// Puts every byte back. A recorder starts afresh.
+/// Puts every byte back. A running write recorder starts afresh.
 void undo_probe(UndoJournal& journal, memory::Memory& memory);
 
 } // namespace core

@@ -19,7 +19,7 @@ struct ProbeLink : HostLink {
     u64 start_time = 0;
     size_t period = 0;
 
-    /// Stands in for the console's.
+    /// Stands in for the console's processor.
     cpu::Cpu cpu;
     LoopRound round;
     /// How often the round has taken the mutex and not released it.
@@ -30,7 +30,8 @@ struct ProbeLink : HostLink {
 
 template <class T> void probe_write(contract::Context* context, u32 address, T value) {
     ProbeLink& link = link_of<ProbeLink>(context);
-    // A store cannot stop the code, so later ones still land: it would follow stale pointers otherwise.
+    // A failed store cannot stop the code at once. Later stores are still made, or the code would follow
+    // stale pointers.
     if (!journaled_write(link.journal, link.system.memory, address, value, sizeof(T))) link.failed = true;
 }
 

@@ -16,7 +16,7 @@ struct CodeRegistry;
 struct System;
 
 struct SvcLogEntry {
-    /// Since the round began.
+    /// Counted from the start of the round.
     u64 cycles = 0;
     /// The address after the call, odd for Thumb.
     u32 site = 0;
@@ -28,7 +28,7 @@ struct SvcLogEntry {
 /// Two rounds that are equal in this took the same way through the code, as far as anybody can tell.
 struct LoopRound {
     std::vector<SvcLogEntry> log;
-    /// Since the journal was last undone.
+    /// What was written since the journal was last undone.
     WrittenPages written;
     u64 cycles = 0;
     std::optional<Handle> mutex;

@@ -57,9 +57,9 @@ struct CodeRegistry {
 
     /// Entries of hand-written code, natives among them, whose guest code has changed.
     std::set<const contract::Entry*> stale_overrides;
-    /// What the natives' switch goes back to when none of those is left.
+    /// Whether natives are to be used while no override is stale.
     bool natives_wanted = false;
-    /// Otherwise every system call ends the run.
+    /// When false, every system call ends the run.
     bool answers_in_place = true;
 
     /// Instructions that the code handed to the interpreter.
@@ -71,7 +71,7 @@ struct CodeRegistry {
 struct RecompiledState {
     /// Without it, everything is interpreted.
     std::optional<CodeRegistry> registry;
-    /// There while the code is a library's.
+    /// Present while the code comes from a library.
     std::unique_ptr<HintsRecorder> hints;
     SpinDetector spin;
 };
@@ -103,7 +103,7 @@ u64 count_changed_functions(CodeRegistry& registry, memory::Memory& memory);
 /// away. A module that was not recompiled is ignored.
 bool mark_changed_stale(CodeRegistry& registry, std::string_view module, u32 base, memory::Memory& memory);
 
-/// Only the placing, by the module's index.
+/// Places a module, known by its index, without checking it.
 void set_module_base(CodeRegistry& registry, size_t index, u32 base);
 
 } // namespace core

@@ -12,7 +12,7 @@ namespace core {
 
 namespace {
 
-/// What goes on for longer without translated code may be an idle loop, which only the run loop can skip.
+/// A longer stretch without translated code may be an idle loop, which only the run loop can skip.
 constexpr i32 max_gap_length = 0x800;
 
 template <class T> void host_write(contract::Context* context, u32 address, T value) {
@@ -47,7 +47,7 @@ u32 usable_site(RunLink& link, u32 site) {
 /// Interprets up to the next address that has code. False when it did not get there.
 bool interpret_gap(RunLink& link, contract::Context& context) {
     System& system = link.system;
-    // Only single steps would notice that a thread has returned to a mapped address.
+    // A thread ends by returning to this address. If it is mapped, only single steps would notice that.
     if (system.memory.is_mapped(thread_exit_address)) return false;
     const u32 first_key = key_of(context);
     if (!system.memory.is_mapped(first_key)) return false;
@@ -119,7 +119,7 @@ RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const E
     const u64 used = cycles_since_grant(link, context);
     cpu.cycles = link.start_time + used;
 
-    // An override may charge nothing and still get somewhere.
+    // An override may take no cycles and still make progress.
     const bool stuck = link.answered ? context.exit == contract::EXIT_BUDGET : key_of(cpu) == first_key;
     const bool stalled = used == 0 && stuck && !link.event && !link.stop;
     // The rest of the block will be interpreted, though no code is missing.

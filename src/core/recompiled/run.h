@@ -13,7 +13,7 @@ namespace core {
 struct CodeRegistry;
 
 struct RecompiledOutcome {
-    /// Without the cost of system calls.
+    /// How many instructions ran, without the cost of system calls.
     u64 instructions = 0;
     /// Those of them that were interpreted, in gaps of the translated code.
     u64 interpreted = 0;
@@ -28,8 +28,8 @@ struct RecompiledOutcome {
 RecompiledOutcome run_recompiled(CodeRegistry& registry, System& system, const EventBudget& budget,
                                  std::optional<u64> limit);
 
-/// The interpreter is about to run the current thread at `key`. That is a hint if the thread comes straight
-/// from translated code, or has just started.
+/// Call it when the interpreter is about to run the current thread at `key`. This becomes a hint if the
+/// thread comes straight from translated code, or has just started.
 void note_fallback(System& system, u32 key);
 
 } // namespace core

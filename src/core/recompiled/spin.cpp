@@ -14,7 +14,8 @@ namespace {
 constexpr size_t max_period = 16;
 constexpr u64 least_back_off = 0x2000;
 constexpr u64 max_back_off = 0x200000;
-/// In rounds: fewer are quicker run than skipped, looked at, or searched through.
+/// These count rounds. Running fewer is quicker than skipping them, looking at the loop at all, or searching
+/// on.
 constexpr u64 least_skip = 4;
 constexpr u64 least_worth_a_look = 6;
 constexpr u64 search_precision = 16;
@@ -39,7 +40,7 @@ std::optional<size_t> find_period(const InstructionTrail& trail, u32 site) {
     return std::nullopt;
 }
 
-/// At which of the loop's calls the suspect is, if it is that loop.
+/// At which of the loop's calls the thread is now, if the suspect is that loop.
 std::optional<size_t> phase_in(const SpinLoop& loop, const SuspectedLoop& suspect,
                                const InstructionTrail& trail) {
     const std::vector<SvcLogEntry>& log = loop.round.log;

@@ -6,18 +6,18 @@
 
 namespace core {
 
-/// The state at its head depends on nothing but the time, so a round can begin at any later one.
+/// The state at the loop's head depends on nothing but the time, so a round can begin at any later time.
 struct SpinLoop {
     ThreadSlot thread = 0;
     LoopRound round;
-    /// At the head, when it was learned.
+    /// The registers at the loop's head, when it was learned.
     cpu::CpuRegisters start;
-    /// A bit for each register that the rounds leave alone. They tell this wait from the next.
+    /// A bit for each register that the rounds leave alone. Their values tell this wait from the next.
     u16 constant_registers = 0;
 
     /// Rounds that begin up to this time are known to be like the first.
     u64 good_until = 0;
-    /// When a search has found one that is not: its beginning.
+    /// When a search has found a round that is not like the first: the time at which it begins.
     std::optional<u64> bad_from;
 };
 

@@ -39,7 +39,7 @@ std::vector<u32> count_changed_pieces(const Unit& unit, memory::Memory& memory) 
     return changed_before;
 }
 
-/// Gives the stale functions.
+/// Marks each function as stale or not, and gives the stale ones.
 std::vector<u32> mark_functions(const contract::Origins& origins, std::span<const u32> changed_before) {
     std::vector<u32> stale_functions;
     for (u32 function = 0; function < origins.count; ++function) {
@@ -60,8 +60,8 @@ bool holds_address(const contract::Origins& origins, u32 function, u32 address) 
     });
 }
 
-/// Whether the function that starts at the address is stale. Others that share its code have no say, unless
-/// none starts there.
+/// Whether the function that starts at the address is stale. If none starts there, the functions that hold
+/// the address decide.
 bool is_stale_at(const contract::Origins& origins, u32 address, std::span<const u32> stale_functions) {
     const std::span functions(origins.functions, origins.count);
     const auto starts_there = [&](u32 function) { return functions[function].start == address; };
@@ -107,7 +107,7 @@ u64 count_changed_functions(CodeRegistry& registry, memory::Memory& memory) {
     const contract::LoadedCode& code = registry.code;
     if (!code.origins) return 0;
     const Changes changes = recheck(registry, {code.origins[0], code.entries}, memory);
-    // Translated callers reach a native without a look-up.
+    // Translated callers reach a native without a look-up, so natives can only be switched off as a whole.
     if (code.natives) *code.natives = registry.natives_wanted && !changes.overrides;
     return changes.functions;
 }

@@ -19,7 +19,8 @@ namespace {
 constexpr u32 first_version_with_mutex = 8;
 constexpr u32 max_handles_in_place = 8;
 
-/// By number. The others map memory, start or end threads, or ask a service, which may even change the code.
+/// The system calls after which a run may go on, by number. The others map memory, start or end threads, or
+/// ask a service, which may even change the code.
 constexpr auto stays_in_place = [] {
     constexpr std::pair<u32, u32> ranges[] = {
         {0x02, 0x02}, // memory queries
@@ -56,7 +57,7 @@ void count_answer(RunLink& link) {
     ++link.registry.answered_calls;
 }
 
-/// What follows each quick answer, which took until `time`.
+/// Lets the code go on after a quick answer, which took until `time`.
 void continue_at(const Call& call, u64 time) {
     System& system = call.system;
     RunLink& link = call.link;
@@ -66,7 +67,7 @@ void continue_at(const Call& call, u64 time) {
     restart_budget(link, call.context, link.target > time ? link.target - time : 1);
     count_answer(link);
 
-    // The pass that is due would change nothing but this.
+    // The scheduling pass that is due would only change what follows here.
     const bool pass_due = time >= system.clocks.next_reschedule_tick;
     if (pass_due) {
         system.clocks.next_reschedule_tick = end_of_turn(time);
@@ -83,8 +84,8 @@ void ask_for_next_tick(const Call& call) {
     call.link.host_wants_tick = true;
 }
 
-/// A loop of mutex calls and ticks may always reach `self_service_end` at a mutex call, and so never be
-/// examined.
+/// Makes sure that a loop of mutex calls and ticks is examined, which happens at a tick. Without this, the
+/// loop might always reach `self_service_end` at a mutex call, and the host would never see its ticks.
 void look_out_for_loop(const Call& call) {
     const System& system = call.system;
     if (system.cpu.cycles >= system.recompiled.spin.next_probe_time &&
@@ -129,7 +130,7 @@ bool answer_release(const Call& call) {
     if (mutex->lock_count > 1) {
         --mutex->lock_count;
     } else {
-        // Whoever waits for it gets it at once, which takes a pass.
+        // A thread that waits for the mutex gets it at once, which takes a scheduling pass.
         if (!kernel.runs_undisturbed(call.now) || kernel.pick_ready_thread(*id)) return false;
         mutex->lock_count = 0;
         mutex->owner.reset();
@@ -195,7 +196,8 @@ bool answer_wait(const Call& call) {
     return true;
 }
 
-/// What the run loop does between a call and the next run. Nothing when that is not this thread's, at once.
+/// Does what the run loop does between a call and the next run. Gives nothing unless the calling thread can
+/// go on at once.
 std::optional<EventBudget> budget_after_dispatch(const Call& call, std::optional<ThreadSlot> caller) {
     System& system = call.system;
     const Kernel& kernel = system.kernel;
