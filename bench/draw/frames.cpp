@@ -42,7 +42,7 @@ void use_lit_texture(RasterScene& scene) {
     scene.registers[reg::depth_color_mask] = 0x1F01 | u32(CompareFunction::less_or_equal) << 4;
 }
 
-/// The whole buffer, in squares of `side` pixels.
+/// Covers the whole buffer with squares of `side` pixels.
 std::vector<ShadedVertex> mesh(u32 side) {
     std::vector<ShadedVertex> vertices;
     const auto at = [](u32 pixel, u32 size) { return 2.0f * std::min(pixel, size) / size - 1; };
@@ -73,7 +73,7 @@ u32 store_large_meshes(RasterScene& scene) {
     return store_layers(scene, 4, 3, 64000);
 }
 
-/// Each draws into the other's texture, so that none can wait for the next.
+/// Each pass draws into the texture that the next one reads, so none can be put off.
 u32 store_passes(RasterScene& scene) {
     constexpr u32 passes = 100, side = 256;
     use_lit_texture(scene);

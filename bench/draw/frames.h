@@ -12,8 +12,8 @@ struct Frame {
     u32 (*store)(RasterScene&);
 };
 
-/// Each has a matrix and vertices of its own; every fourth changes the texture and the combiners, and a
-/// quarter of them are lit.
+/// Each of the small draws has a matrix and vertices of its own; every fourth changes the texture and the
+/// combiners, and a quarter of them are lit.
 inline constexpr u32 small_draw_count = 2000;
 extern const Frame small_draws;
 

@@ -1,9 +1,10 @@
-// bench_draw: what frames cost that are drawn in software, and what each of 2,000 small draws costs the
-// emulation thread there and through the hardware renderer, whose own work is not timed. Set
-// MESA_SHADER_CACHE_DISABLE=1 for Mesa.
+// bench_draw: what frames cost when they are drawn in software. Then what each of 2,000 small draws costs the
+// emulation thread, in software and with the hardware renderer, whose own work is not timed. With Mesa, set
+// MESA_SHADER_CACHE_DISABLE=1.
 //
-// `bench_draw software` stops after the first table. A command behind it must print that table too, and is
-// compared. So, with the presets release and windows built, this says what drawing costs under Wine:
+// `bench_draw software` stops after the first table. It takes a command that prints the same table, and shows
+// the two side by side. So, with the presets release and windows built, this says what drawing costs under
+// Wine:
 //     build/release/bin/bench_draw software wine build/windows/bin/bench_draw.exe software
 
 #include <chrono>

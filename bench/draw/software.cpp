@@ -22,8 +22,8 @@ f64 processor_milliseconds() {
     return 1e3 * static_cast<f64>(now.tv_sec) + 1e-6 * static_cast<f64>(now.tv_nsec);
 }
 
-/// Of the best of several batches: other programs only ever slow one down. Windows counts the processor's
-/// time in steps of 16 ms, so a batch has many frames.
+/// The cost in the fastest of several batches: other programs only ever slow one down. Windows counts the
+/// processor's time in steps of 16 ms, so a batch has many frames.
 Cost cost_of(const Frame& frame) {
     using Clock = std::chrono::steady_clock;
     RasterScene scene(240, 400);
@@ -49,7 +49,7 @@ base::Result<std::string> output_of(std::span<const std::string> command) {
     return std::move(finished->output);
 }
 
-/// In the table that `time_software` prints.
+/// Finds a frame's row in the table that `time_software` prints.
 Cost find_row(const std::string& table, std::string_view name) {
     Cost cost;
     if (const size_t row = table.find(name); row != std::string::npos)

@@ -6,5 +6,5 @@
 
 #include "base/result.h"
 
-/// Prints a row for each, beside those that `other`, a command, prints.
+/// Prints a row for each frame, beside what the command `other` prints for it.
 base::Result<void> time_software(std::span<const std::string> other);

@@ -14,7 +14,7 @@ namespace {
 constexpr u32 buffer_length = 14 * 2000;
 constexpr int frames = 4000;
 
-/// Every format, at rates that need interpolation.
+/// Starts voices of every format, at rates that need interpolation.
 void start_voices(SoundMemory& sound) {
     constexpr u16 formats[] = {SoundMemory::adpcm, SoundMemory::pcm16 | SoundMemory::stereo,
                                SoundMemory::pcm8};
@@ -27,7 +27,7 @@ void start_voices(SoundMemory& sound) {
     }
 }
 
-/// Both filters, and new gains on all twelve channels in every frame.
+/// Turns on both filters, and gives all twelve channels new gains.
 void add_everything(SoundMemory& sound, f32 gain) {
     for (u32 voice = 0; voice < dsp_voice_count; ++voice) {
         sound.set<u16>(voice, 22, 58, {3});

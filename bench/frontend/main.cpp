@@ -36,7 +36,7 @@ void measure_driver() {
     report("the same with both screens converted", 2000, [&] { playing.run_frames(1); });
 }
 
-/// From gathering the views to the finished meshes.
+/// All the work on one frame's menus, from gathering the views to the finished meshes.
 void show_menus_once(Playing& playing) {
     constexpr gui::Canvas canvas{{800, 960}};
     playing.now += frame_period;

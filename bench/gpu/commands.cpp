@@ -56,7 +56,7 @@ constexpr u32 width = 240, height = 400;
     }
 }
 
-/// Into the top screen's framebuffer.
+/// Measures transfers into the top screen's framebuffer.
 void measure_transfer(const char* name, ColorFormat from, ColorFormat to, u32 downscale) {
     BareGpu bare;
     PhysicalMemory& physical = bare.memory.physical;

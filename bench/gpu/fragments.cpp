@@ -61,7 +61,7 @@ void lit(RasterScene& scene) {
     scene.set_stage(0, multiply_add, 0x213);
 }
 
-/// The whole buffer, in squares of `side` pixels.
+/// Covers the whole buffer with squares of `side` pixels.
 std::vector<ShadedVertex> mesh(u32 side) {
     std::vector<ShadedVertex> vertices;
     for (u32 y = 0; y < height; y += side) {
@@ -78,7 +78,7 @@ std::vector<ShadedVertex> mesh(u32 side) {
     return vertices;
 }
 
-/// In millions a second.
+/// Gives millions of fragments a second.
 template <class Draw> f64 fragment_rate(Draw draw) {
     const u32 fragments = draw().pixels_written;
     return fragments / microseconds_of(draw);

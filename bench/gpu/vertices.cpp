@@ -54,7 +54,7 @@ std::string sprite_program() {
 
 enum class Stage { vertex, geometry };
 
-/// The interpreter behind the other executors' two functions.
+/// The interpreter, with the same two functions as the other executors.
 struct Interpreter {
     void shade_vertices(std::span<const InputRecord> inputs, const OutputSink& sink) {
         for (const InputRecord& input : inputs) {
@@ -77,7 +77,8 @@ struct Interpreter {
     InterpreterState state;
 };
 
-/// In calls of a draw's sizes: all vertices at once, but few of a geometry program's invocations at a time.
+/// Calls the executor as a draw does: with all vertices at once, but with few of a geometry program's inputs
+/// at a time.
 f64 microseconds_on(auto make_executor, Stage stage, std::span<const InputRecord> inputs) {
     return microseconds_of([&] {
         if (stage == Stage::vertex) return make_executor().shade_vertices(inputs, [](auto) {});
@@ -119,7 +120,8 @@ void measure(const char* name, const std::string& text, Stage stage = Stage::ver
     fmt::print("\n");
 }
 
-/// For a renderer that does not shade, and takes no time to draw. Only a list is shaded ahead.
+/// Uses a renderer that does not shade, and takes no time to draw. Only the draws of a command list are
+/// shaded ahead.
 void measure_shading_ahead(u32 draws, u32 vertices_each) {
     RasterScene scene(64, 64);
     FakeRenderer& renderer = FakeRenderer::install(scene.gpu);
@@ -133,7 +135,7 @@ void measure_shading_ahead(u32 draws, u32 vertices_each) {
 
     const f64 in_turn = microseconds_of([&] {
         renderer.calls.clear();
-        // As in a list.
+        // The same hook is set while a command list runs.
         scene.view.before_read = [&](GuestRange range) {
             write_back_region(scene.gpu, scene.view, range.address, range.size);
         };

@@ -1,5 +1,5 @@
-// What the run loop saves: ten seconds of `threads` with and without skipping, and bursts against single
-// steps.
+// What the run loop saves: ten seconds of the title `threads` with and without skipping idle time, and bursts
+// against single steps.
 #include <chrono>
 
 #include "support/titles.h"

@@ -36,7 +36,7 @@ void convert(BareConsole& console, std::string_view what, Y2rParams params, u32 
     params.sending_u = {heap + 0x40000, width / 2};
     params.sending_v = {heap + 0x80000, width / 2};
     params.sending_yuyv = {heap, 2 * width};
-    // Into the corner of a texture that is 512 pixels wide.
+    // The picture goes into the corner of a texture that is 512 pixels wide.
     const u32 lines = params.block_alignment ? 8 : 1;
     params.receiving = {output, static_cast<u16>(width * lines * pixel_size),
                         static_cast<u16>((512 - width) * lines * pixel_size)};

@@ -37,7 +37,7 @@ void measure_entry() {
                best_time([] { return std::make_unique<Console>(); }, enter_often) / entries);
 }
 
-/// Of a round that reads the clock, stores it, and takes and releases a mutex.
+/// The time of a round that reads the clock, stores it, and takes and releases a mutex.
 f64 round_time(Engine engine, bool watched) {
     // Within one time slice: after that, the scheduler wants to see every release.
     constexpr u32 wait = 16'000'000, round_cycles = 159;
@@ -77,7 +77,7 @@ void measure_spin() {
     const auto system = title.boot();
     run(*system);
     const f64 answered = static_cast<f64>(system->recompiled.registry->answered_calls);
-    // Each call, and nothing else but a slice or an interpreted instruction, enters the trail.
+    // The trail counts the calls, the slices and the interpreted instructions.
     const f64 most_calls = static_cast<f64>(system->diagnostics.instruction_trail.count -
                                             system->clocks.interpreted_instructions);
     fmt::print("spin: {:.2f} % of the calls end no run, {:.0f} % of the time is skipped; {:.1f} times the "

@@ -1,6 +1,6 @@
 // bench_pipeline [IMAGE]: where a recompile spends its time. Discovery and the writing of C are timed on the
 // image's code, repeated up to the size of a large title's; the C compiler's share on one of our own titles.
-// Then it stops the work on the image now and then, and tells how long it went on.
+// Then it stops the work on the image at several moments, and tells how long the work still goes on.
 // large_title.py makes an image of that size from real libraries.
 
 #include <chrono>

@@ -40,7 +40,8 @@ std::vector<f64> best_seconds(std::span<const Console> consoles, auto prepare) {
     return best;
 }
 
-/// Marks the functions as stale whose number has that parity; none with any other number.
+/// Marks every second function as stale: the even ones for a `parity` of 0, the odd ones for 1, and none for
+/// any other number.
 void leave_out(const contract::Origins& origins, u32 parity) {
     for (u32 function = 0; function < origins.count; ++function) {
         origins.stale[function] = function % 2 == parity;

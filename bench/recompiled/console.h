@@ -11,5 +11,5 @@
 void compare_on_console(std::string_view name, std::span<const u8> request, const NativeTitle& title);
 
 /// How fast a title runs that yields, polls or makes one of several cheap system calls at some rate. A call
-/// takes about 15 instructions besides the work between two.
+/// takes about 15 instructions, besides the work between two calls.
 void measure_system_calls();

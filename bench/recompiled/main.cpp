@@ -44,7 +44,8 @@ void place(const Request& request, std::span<u8> bytes) {
     std::memcpy(&*mark, &request, sizeof request);
 }
 
-/// Of this process and its finished children, so that other programs on the computer disturb less.
+/// The processor time of this process and its finished children, which other programs disturb less than the
+/// time on the clock.
 f64 processor_seconds() {
     f64 seconds = 0;
     for (const auto who : {RUSAGE_SELF, RUSAGE_CHILDREN}) {
@@ -118,7 +119,7 @@ std::filesystem::path compile_for_host(const TempFolder& folder) {
     return folder / "workloads";
 }
 
-/// Interpreted when there is no code.
+/// Runs the request in the guest, interpreted if `code` is null.
 Timed run_guest(const Request& request, const contract::LoadedCode* code) {
     BareProgram program(title);
     place(request, program.writable_bytes());
@@ -223,7 +224,7 @@ void compare_ways_to_run(const contract::LoadedCode& code, std::string_view filt
     }
 }
 
-/// The program's code over and over, up to the size of a large title's.
+/// Repeats the program's code up to the size of a large title's.
 void time_text_generation(const DiscoveredProgram& program) {
     constexpr size_t large_title = 8 << 20;
     recompiler::GuestModule large;
