@@ -39,7 +39,7 @@ std::vector<u8> from_hex(std::string_view text) {
     return bytes;
 }
 
-/// Also: bytes after the value are ignored, and no shorter input is taken.
+/// Checks both directions. Also, bytes after the value must be ignored, and shorter input refused.
 template <class T> void check_form(const T& value, auto term, std::string_view hex) {
     CAPTURE(hex);
     std::vector<u8> bytes = from_hex(hex);

@@ -78,7 +78,8 @@ TEST_CASE("a failure that the program survives does not hold it up, though nobod
     const TempFolder folder;
     const ScopedVariable temporary("TMPDIR", base::path_to_text(folder.path));
     const ScopedVariable kind("CRASH", "caught");
-    // Opened for both, a pipe never waits for its other end. It is full before the copy starts.
+    // A pipe that is opened for reading and writing never waits for its other end. It is full before the copy
+    // starts.
     const char* const script =
         "mkfifo pipe; exec 2<>pipe; dd if=/dev/zero of=pipe bs=4096 oflag=nonblock 2>&1;"
         "exec \"$0\" --no-skip '--test-case=the crashing copy'";
@@ -96,7 +97,7 @@ TEST_CASE("a crash on any thread leaves one line and a backtrace in the log") {
         if (base::on_windows && crash.name == "overflow") continue;
         INFO(crash.name);
         const TempFolder folder;
-        // Its log goes there, and so do the temporary files that the copy has no chance to remove.
+        // The copy's log goes into the folder, and so do the temporary files that it has no chance to remove.
         const ScopedVariable temporary(base::on_windows ? "TMP" : "TMPDIR", base::path_to_text(folder.path));
         const ScopedVariable no_debugger("WINEDLLOVERRIDES", "winedbg.exe=d");
         const ScopedVariable kind("CRASH", crash.name);

@@ -76,7 +76,7 @@ TEST_CASE("a folder is copied with what its links lead to, unless that is nowher
 
 namespace {
 
-/// Windows lets nobody cut a mapped file short, but under Wine the system below it does.
+/// Windows lets nobody cut a mapped file short, but under Wine, Linux does.
 bool cut_short(const TempFolder& folder, const std::string& name, u64 size) {
     if (!base::on_windows) return base::set_file_size(folder / name, size).ok();
     const auto cut = base::run_process({.program = "Z:\\usr\\bin\\truncate",
@@ -152,7 +152,8 @@ TEST_CASE("a set variable names the user's folder on every system; else only Lin
 
 namespace {
 
-/// Keeps a file open as another program would, which shares it with us or not, or only mapped.
+/// Keeps a file open, or only mapped, as another program might. `shared` says what that program lets others
+/// do with it.
 class Holder {
 public:
     Holder(const std::filesystem::path& path, DWORD shared, bool is_mapped)
@@ -198,7 +199,7 @@ TEST_CASE("what another program holds for a moment is read, written, replaced, m
                 CAPTURE(shared);
                 CAPTURE(is_mapped);
                 CAPTURE(name);
-                // Which may still have the file that was replaced last.
+                // They may still have the file open that was replaced last.
                 base::finish_disk_jobs();
                 REQUIRE(base::write_file(folder / "save", "old"));
                 auto holder = std::make_unique<Holder>(folder / "save", shared, is_mapped);

@@ -114,7 +114,7 @@ TEST_CASE("a title's new words are logged, however often it has said the old one
     const base::LogSink* const before = base::set_log_sink(nullptr);
     base::install_logger();
     constexpr base::Log logger{"morvek"};
-    // Both lie in the same place, as the texts of one line of code do.
+    // Both texts lie at the same address, like the texts that one line of code logs.
     std::string text = "waiting";
     for (int i = 0; i < 20'000; ++i) logger.quote(LogLevel::info, text);
     text = "at last";
@@ -128,7 +128,7 @@ TEST_CASE("whoever logs does not wait for a reader, who learns how much is missi
     const TempFolder folder;
     const std::string pipe = base::path_to_text(folder / "pipe");
     REQUIRE(base::run_process({.program = "mkfifo", .args = {pipe}})->succeeded());
-    // Opened for both, it never waits for the other end.
+    // A pipe that is opened for reading and writing never waits for its other end.
     const base::File stream = std::move(*base::open_file(folder / "pipe", "r+b"));
     base::LineWriter writer(stream.get());
     for (u32 i = 0; i < 100'000; ++i) writer.add(std::string(99, 'x'));

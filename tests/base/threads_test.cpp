@@ -32,7 +32,8 @@ TEST_CASE("a thread that wakes while it is still being asked to stop does end") 
         const auto thread = base::start_thread("sleeper", [&](std::stop_token stop) {
             const std::stop_callback wake(stop, [&] {
                 woken.set_value();
-                // Some round ends just as the thread, which must wait for this function, gives up spinning.
+                // In one of the rounds this ends just when the thread, which waits for this function, gives
+                // up spinning.
                 const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(round);
                 while (std::chrono::steady_clock::now() < end) {
                 }

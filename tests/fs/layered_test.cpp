@@ -65,7 +65,7 @@ TEST_CASE_FIXTURE(ModdedGame, "a mod replaces, adds, patches and removes files")
     CHECK(own_bytes("data/a-nothing.bin").value().empty());
     CHECK_FALSE(own_bytes("data/sound.bin"));
 
-    // Pieces that straddle every border, into a buffer that is not blank.
+    // Reads pieces that straddle every border, into a buffer that is not blank.
     std::vector<u8> pieced;
     for (size_t count = 1; count != 0;) {
         std::vector<u8> piece(7, 0xEE);

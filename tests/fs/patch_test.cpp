@@ -84,7 +84,7 @@ TEST_CASE("BPS actions stay inside their buffers") {
 TEST_CASE("backward LZ streams") {
     const std::string malformed = "malformed BLZ stream: ";
     const Case cases[] = {
-        // "abc", then a run of 18 from 3 above; the plain start stays.
+        // "abc", then a run that copies 18 bytes from 3 further on. The uncompressed start stays.
         {"<\0\xF0"s + "abc\x10" + "\x0E\0\0\x08\7\0\0\0"s, "<abcabcabcabcabcabcabc"},
         {"\x08\0\0\x08\0\0\0\0"s, "\x08\0\0\x08\0\0\0\0"s},
         {"1234567", malformed + "buffer shorter than the footer"},

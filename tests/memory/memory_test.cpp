@@ -1,4 +1,5 @@
-// What the model leaves out: the physical layout, queries, messages, the recorder and the GPU's addresses.
+// What model_test.cpp leaves out: the physical layout, queries, messages, the recorder and the GPU's
+// addresses.
 #include <doctest/doctest.h>
 
 #include "memory/gpu_addresses.h"

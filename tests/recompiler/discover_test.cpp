@@ -94,7 +94,7 @@ TEST_CASE("a table of addresses lies where the ADR before its load says") {
     CHECK(cases(ahead) == addresses({0, 1, 2, 5, 6}));
     const Words behind = {branch(0, 2), at(5), 0xE24F100C, load, nop, bx_lr}; // sub r1, pc, #12
     CHECK(cases(behind) == addresses({0, 2, 3, 5}));
-    const Words none = {0xE28F2004, nop, load, at(6), at(5), bx_lr, bx_lr}; // of another register
+    const Words none = {0xE28F2004, nop, load, at(6), at(5), bx_lr, bx_lr}; // add r2, pc, #4
     CHECK(cases(none) == addresses({0, 1, 2}));
 }
 
@@ -247,7 +247,7 @@ TEST_CASE("the gap scan takes pushes anywhere, and other code only behind someth
         discover_functions(module_of({bx_lr, bx_lr, filler, bx_lr, 0xE92D0000, push_r4_lr, bx_lr, bx_lr}));
     CHECK(starts(found) == addresses({0, 1, 5, 7}));
 
-    // Each of these needs a pass of its own.
+    // Each of these functions needs a pass of its own.
     CHECK(discover_functions(module_of(Words(100'000, bx_lr))).functions.size() == 100'000);
 }
 

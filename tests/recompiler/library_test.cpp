@@ -19,7 +19,7 @@ using recompiler::install_library;
 
 namespace {
 
-/// Of this run's own: one test puts a library beside the program.
+/// Differs from run to run, since one test puts a library beside the program.
 const u64 title = 0x0004000000000000 | base::own_process_id();
 
 /// A user without any library.

@@ -37,7 +37,8 @@ TEST_CASE("a division is taken over only when it looks right and divides right")
         CHECK(matches[i].address == first + i * spacing);
         CHECK(matches[i].routine == NativeRoutine(i));
     }
-    // The 64-bit one always goes round 64 times, and the signed one adds a few instructions for each sign.
+    // The 64-bit division always goes round 64 times, and the signed one takes a few more instructions for
+    // each sign.
     CHECK(matches[2].costs == std::vector<u16>(8, 716));
     CHECK(matches[3].costs[0] == 728);
     CHECK(matches[3].costs[31] == 734);

@@ -117,7 +117,7 @@ TEST_CASE_FIXTURE(Workshop, "Zig builds for every computer, and leaves nothing b
 
 TEST_CASE_FIXTURE(Workshop,
                   "a failure tells the compiler's complaint itself when the log cannot be written") {
-    // In the log's place. A full disk is as unwilling.
+    // A folder in the log's place keeps it from being written, as a full disk would.
     REQUIRE(base::create_folders(temp / build_log_name / "held"));
     for (const char* name : {"bad.c", "error_bad.c"}) add(name, 1);
     const std::string message = compile_sources(compiler, temp.path, jobs, {}, {}).error().message;

@@ -254,7 +254,7 @@ TEST_CASE_FIXTURE(Guest, "what a native cannot do exactly is left to the origina
     for (const Routine routine : {uidivmod, idivmod, uldivmod, ldivmod}) CHECK(runs_original(routine, 1, 0));
     CHECK(runs_original(idivmod, INT32_MIN, -1));
     CHECK(runs_original(ldivmod, INT64_MIN, -1));
-    // A way whose cost varies.
+    // The cost of this division varies, so there is none in the table.
     CHECK(runs_original(uidivmod, 1, 1));
     *library().natives = 0;
     CHECK(runs_original(uidivmod, 6, 3));

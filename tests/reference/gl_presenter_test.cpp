@@ -50,7 +50,8 @@ TEST_CASE_FIXTURE(MesaWindow, "each filter treats the edge between two pixels in
     CHECK(is(row(Filter::pixels, 900), {0, 0, 255, 255}));
     CHECK(is(row(Filter::pixels, 100), {128, 128, 128, 128}));
 
-    // On its side the picture is narrower than 400 pixels, yet enlarged; squeezed, one axis reduces it.
+    // A picture that lies on its side can be narrower than 400 pixels and yet enlarged. One that is squeezed
+    // for stereo is reduced along one axis.
     show(360, 600, {.layout = Layout::top_only, .orientation = Orientation::east, .filter = Filter::pixels},
          stripes);
     CHECK(is({at(9, 2)[0], at(9, 3)[0], at(9, 5)[0], at(9, 6)[0]}, {255, 0, 255, 0}));

@@ -99,7 +99,7 @@ std::vector<u32> compare_rows(std::span<const InstructionRow> rows, bool thumb, 
     return opcodes;
 }
 
-/// A table's index is made of the opcode's bits that choose the handler.
+/// Fails if a handler was not tried, and names its index, which is made of the opcode's bits that choose it.
 template <size_t size>
 void check_each_was_tried(const std::array<InstructionHandler, size>& handlers,
                           const std::set<InstructionHandler>& tried) {

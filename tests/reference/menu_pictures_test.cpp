@@ -184,7 +184,7 @@ void check_layout(std::span<const gui::Element> elements) {
         if (box.x < view.x - 1 || box.x + box.width > view.x + view.width + 1)
             FAIL_CHECK("is cut off at the side");
         for (const gui::Element& other : elements) {
-            // Those of one window, or of one part of it that scrolls, share their view.
+            // Elements of one window, or of one part of it that scrolls, share their view.
             const bool neighbours = &other < &element && other.view == view && other.window == element.window;
             if (neighbours && !element.window.empty() && overlap(box, other.box))
                 FAIL_CHECK("overlaps ", other.name);

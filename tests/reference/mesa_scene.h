@@ -17,7 +17,7 @@ public:
     MesaScene(const MesaScene&) = delete;
     ~MesaScene();
 
-    /// On both sides, with the filters and wrap modes of `parameters`.
+    /// Sets a texture on both sides, with the filters and wrap modes of `parameters`.
     void set_textures(u32 unit, u32 side, std::span<const u32> texels, u32 parameters);
 
     /// A quad of random vertices that fills a cell, with perspective.

@@ -12,7 +12,7 @@ namespace {
 
 constexpr u32 frames_to_the_end = 60;
 
-/// Of the title's code, constants and variables.
+/// A digest of the title's code, constants and variables.
 u64 memory_digest(System& system) {
     const fs::ExHeader& exheader = system.title.game->exheader;
     std::vector<u8> bytes(exheader.data.address + exheader.data.size + exheader.bss_size -
@@ -26,7 +26,7 @@ std::unique_ptr<System> run_to_the_end(std::unique_ptr<System> system) {
     return system;
 }
 
-/// With every system call left to the run loop.
+/// Boots a title whose system calls are all left to the run loop.
 std::unique_ptr<System> boot_plainly(const NativeTitle& title) {
     auto system = title.boot({.spin_detection = false});
     system->recompiled.registry->answers_in_place = false;
@@ -67,7 +67,7 @@ TEST_CASE("spin sees the same ticks whether its calls are dispatched, answered i
     CHECK(skipping->recompiled.spin.skipped_cycles > skipping->cpu.cycles / 2);
     CHECK(memory_digest(*skipping) == memory_digest(*run_to_the_end(boot_title("spin"))));
 
-    // It may also begin in the interpreter, and be given its library between any two frames.
+    // The title may also begin in the interpreter, and be given its library between any two frames.
     const auto swapping = boot_title("spin");
     swapping->config.recompiled = true;
     while (run_frame(*swapping) == StepOutcome::running) REQUIRE(hot_swap_library(*swapping, title.library));
@@ -109,7 +109,7 @@ TEST_CASE("a first build leaves neither a Thumb switch nor a division to the int
     const auto native = run_to_the_end(title.boot());
     CHECK(printed_text(*native) == printed_text(*run_to_the_end(boot_title("workloads"))));
     CHECK(interpreted_percent(*native) < 0.05);
-    // Where the long jump lands in Thumb code: only a value in memory leads there.
+    // This is where the long jump lands in Thumb code: only a value in memory leads there.
     CHECK(native->recompiled.hints->addresses.size() == 1);
 }
 
@@ -133,10 +133,10 @@ TEST_CASE("any one function may go stale, the divisions under the natives too") 
         CAPTURE(address);
         auto system = title.boot();
         CodeRegistry& registry = *system->recompiled.registry;
-        // An earlier turn may have switched them off, in the library that all share.
+        // An earlier round may have switched the natives off, in the library that all rounds share.
         registry.natives_wanted = true;
 
-        // The marks stay until the next check, so the interpreter finds the right code.
+        // The function stays marked as stale until the next check, so the interpreter runs the right code.
         const u32 word = bus_read32(system->memory, address);
         system->memory.invalidate_word(address, word ^ 1);
         count_changed_functions(registry, system->memory);

@@ -11,7 +11,8 @@ using namespace cpu;
 
 namespace {
 
-/// The exception flags and trap enables, which the interpreter only stores, and the bits that do not exist.
+/// Leaves out the exception flags and trap enables, which the interpreter only stores, and the bits that do
+/// not exist.
 constexpr u32 fpscr_compared_bits = 0xF3F70000;
 
 template <class F> bool is_nan_at(const Cpu& cpu, size_t index) {

@@ -13,7 +13,7 @@ using namespace core;
 namespace {
 
 PadInput random_input(std::mt19937& random) {
-    constexpr u32 start = 1 << 3; // ends many of them
+    constexpr u32 start = 1 << 3; // this button ends many titles
     const auto stick = [&] { return static_cast<f32>(random() % 17) / 8 - 1; };
     const auto held = static_cast<u32>(random());
     return {.buttons = held & static_cast<u32>(random()) & 0xFFF & ~start,

@@ -189,7 +189,8 @@ public:
     size_t compared_with_unicorn = 0;
 
 private:
-    /// Unicorn has an exclusive monitor of its own, and flushes operands to zero too.
+    /// Sets the processors up. False if unicorn cannot be compared: it has an exclusive monitor of its own,
+    /// and flushes operands to zero too.
     bool prepare(const Sample& sample, Random& random) {
         const u32 pc = code_page + (sample.offset & page_offset_mask);
         Cpu& cpu = interpreted.cpu = random_title_cpu(random, sample.thumb, pc);
@@ -256,7 +257,7 @@ private:
         return random_opcode(random, thumb ? thumb_forms[below(random, 2)] : arm_forms[below(random, 4)]);
     }
 
-    /// One that goes on to the next, in the same mode.
+    /// An instruction that goes on to the next, in the same mode.
     u32 plain_instruction(Random& random, bool thumb) {
         const auto rows = thumb ? thumb_rows() : arm_rows();
         for (;;) {

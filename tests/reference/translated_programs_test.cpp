@@ -14,8 +14,9 @@ namespace {
 
 constexpr SlotSet all_slots = slot_bit(slot_count) - 1;
 
-/// For each block (odd for Thumb), the guest state that a budget exit there need not store. A write of
-/// everything that may not happen, put before each block, makes the exit's set that of all it still needs.
+/// For each block (odd for Thumb), the guest state that a budget exit there need not store. To find out, a
+/// conditional write of the whole state is put before each block: then the exit stores all that is still
+/// needed.
 std::map<u32, SlotSet> dead_slots(const DiscoveredProgram& program) {
     std::string touch_all = "if (never) {";
     for (u32 slot = 0; slot < slot_count; ++slot) touch_all += local_register_decl(slot).in_context + " = 0;";

@@ -75,7 +75,7 @@ TEST_CASE_FIXTURE(BothPresenters,
 TEST_CASE_FIXTURE(BothPresenters,
                   "screens that touch have no black line between them, whatever size the window has") {
     const ScreenImages plain_screens{plain(red), plain(blue)};
-    // In these, edges fall on every part of a pixel.
+    // In windows of these sizes, edges fall on every part of a pixel.
     for (const platform::PixelSize size :
          std::initializer_list<platform::PixelSize>{{701, 1000}, {833, 1017}, {1001, 641}, {1269, 557}}) {
         resize(size.width, size.height);

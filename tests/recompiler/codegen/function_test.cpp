@@ -1,4 +1,4 @@
-// The text of single functions. What the text computes is proven in tests/reference; here stand the
+// The text of single functions. What the text computes is proven in tests/reference; these tests are about
 // decisions that only cost time when they go wrong: spans, what is stored where, what is interpreted.
 #include <algorithm>
 
@@ -34,7 +34,7 @@ std::string lines_with(std::string_view text, std::initializer_list<std::string_
     return fmt::to_string(fmt::join(found, "\n"));
 }
 
-/// The places that the `SYNC_OUT` in force at the first line with `mark` stores, without the budget.
+/// What `SYNC_OUT` stores, except the budget, as it is defined at the first line with `mark`.
 std::string stored_at(std::string_view text, std::string_view mark) {
     REQUIRE(text.find(mark) != text.npos);
     text = text.substr(text.rfind("#define SYNC_OUT()", text.find(mark)));
@@ -109,7 +109,8 @@ TEST_CASE("only privileged, undefined and rare families are often left to the in
             if (context.interpret_sites.size() > samples / 3) families.append(row.name).append("; ");
         }
     }
-    // Of the mixed ones: the saved status, the unallocated forms, the writable id, rounding by the mode.
+    // Of some families only certain forms are interpreted: those of the saved status, unallocated ones, the
+    // writable thread id, and rounding by the mode.
     CHECK(families == "MRS; MSR register; MSR immediate; MSR mode; CPS masks; CPS mode; BKPT; UDF; "
                       "LDM STM user registers; LDM exception return; parallel add subtract; thread id; "
                       "VCVT to integer; VMOV core half a double; BKPT; BLX second half; BL halves; ");

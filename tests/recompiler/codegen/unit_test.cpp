@@ -108,7 +108,7 @@ TEST_CASE("files close at 5000 instructions and may hold two units") {
 }
 
 TEST_CASE("a code file declares the functions that it calls, once, whichever file they are in") {
-    // Both call the third: bl, b; bl; then bx lr.
+    // The first two functions, `bl; b` and `bl`, call the third, `bx lr`.
     const GuestModule image = word_module(0, {0xEB000001, 0xEA000000, 0xEBFFFFFF, arm_return}, {0, 8, 12});
     const FunctionMap functions = discover_functions(image).functions;
     const CodeUnit unit{image, functions, std::nullopt};
@@ -183,7 +183,7 @@ TEST_CASE(
 
 TEST_CASE("new text comes with a new generation") {
     // Installed libraries hold the old text. Raise recomp_generation, so that players recompile, and put the
-    // new numbers here; if the text computes what it did and is no faster, the checksum alone.
+    // new numbers here; if the text computes the same and is no faster, only change the checksum.
     Random random;
     std::vector<u32> words;
     for (const InstructionRow& row : arm_rows())

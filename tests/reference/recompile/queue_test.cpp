@@ -198,7 +198,7 @@ TEST_CASE_FIXTURE(Recompiling, "a compiler is downloaded only when there is none
         wait_for_jobs();
     };
     site.leave_only({});
-    // It tells its version, and builds nothing.
+    // This "compiler" reports success, and builds nothing.
     std::filesystem::create_symlink("/usr/bin/true", site.files / "bin/gcc");
     ask();
     CHECK(take_message() ==

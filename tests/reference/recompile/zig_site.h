@@ -20,7 +20,7 @@ struct ZigSite {
         address = fmt::format("https://127.0.0.1:{}", base::trim(port));
     }
 
-    /// Of an archive that the script makes.
+    /// Describes an archive that the script has made.
     frontend::ZigRelease release(const std::string& name = "zig.tar") const {
         const std::vector<u8> archive = *base::read_file(files / name);
         return {address, "1.2.3", name, archive.size(), base::digest_text(base::sha256(archive))};

@@ -7,7 +7,8 @@ using namespace frontend;
 namespace {
 
 struct Fetching : ZigSite {
-    /// The failure, or "". `cancel_at` is a part of the archive.
+    /// Gives the failure, or "". The download is cancelled when the share `cancel_at` of the archive has
+    /// arrived.
     std::string fetch(const ZigRelease& wanted, f32 cancel_at = 2) {
         f32 arrived = 0;
         const auto zig = fetch_zig(
@@ -70,7 +71,7 @@ TEST_CASE_FIXTURE(Fetching, "only the known archive is unpacked, and a failure l
     CHECK(fetch(release()) == "Morvek downloads with curl or wget, and this computer has neither");
     CHECK_FALSE(base::path_exists(tools));
 
-    // Without tar, a try at unpacking would be the failure.
+    // Without tar, an attempt to unpack would give another failure.
     leave_only({"curl"});
     list_mirrors("endless");
     ZigRelease other = release();
