@@ -36,7 +36,7 @@ KeepRunning until_stopped(const RecompileOptions& options) {
 /// Everything that takes the place of a title's function.
 struct Overrides {
     std::vector<OverrideFile> hand_files;
-    /// The hand-written ones, then the natives'.
+    /// Those of the hand-written files, then those of the natives.
     std::vector<OverrideSpec> specs;
     size_t hand_written = 0;
     std::optional<std::string> natives_text;
@@ -91,7 +91,7 @@ Result<void> add_natives(Overrides& overrides, const GuestModule& executable, co
     return {};
 }
 
-/// The image's size when the title has no such module.
+/// `image.size()` when the title has no such module.
 size_t module_index(const GuestImage& image, const OverrideSpec& spec) {
     const auto has_name = [&](const NamedModule& each) { return each.name == module_of(spec); };
     return static_cast<size_t>(std::find_if(image.begin(), image.end(), has_name) - image.begin());
@@ -148,8 +148,8 @@ Result<WrittenSources> claim_folder(const path& folder, u64 program_id, bool wit
     return WrittenSources{.program_id = program_id, .folder = folder, .lock = std::move(**lock)};
 }
 
-/// A large title's sources and objects take gigabytes. The compiler's log tells of a failure, and the lock is
-/// still held.
+/// Deletes the sources and objects, which take gigabytes for a large title. The compiler's log stays, as it
+/// tells of a failure, and so does the lock, which is still held.
 void clear_work_folder(const path& folder) {
     const Result<std::vector<path>> files = base::list_folder(folder);
     if (!files) return;
@@ -227,7 +227,8 @@ Result<path> build_library(const CompilerCommand& compiler, const WrittenSources
     TRY(compile_and_link(compiler, sources.folder, sources.c_files, linked, {file_ended, file_is_slow},
                          options.low_priority, go_on));
 
-    // A linker is content with a library for another system, or one that calls what does not exist.
+    // A linker doesn't mind making a library for another system, or one that calls missing functions. Loading
+    // it tells.
     const Result<void> sealed = contract::seal_library(linked);
     if (const Result<contract::LoadedCode> code = sealed ? contract::open_library(linked) : sealed.error();
         !code) {
@@ -273,7 +274,7 @@ Result<WrittenSources> build_sources(const path& image_path, const RecompileOpti
     TRY(seed_overrides(*image, overrides->specs));
     if (!go_on()) return fail("stopped");
 
-    // A running game draws with the shared pool.
+    // A running game draws with the shared pool, so work in the background gets a pool of its own.
     std::optional<base::WorkPool> own_pool;
     if (options.low_priority) own_pool.emplace(std::max(base::usable_cores(), 2u) - 2, true);
     base::WorkPool& pool = own_pool ? *own_pool : base::WorkPool::shared();

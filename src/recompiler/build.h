@@ -21,38 +21,38 @@
 
 namespace recompiler {
 
-/// With `code`, `exheader` and `replacement_file` from its base.
 struct RecompileOptions : Replacements {
-    /// Used as it is. Without one, the computer is searched.
+    /// The C compiler. Without one, the computer is searched for it.
     std::optional<CompilerCommand> compiler;
-    /// Takes the sources and the library, which is then not installed.
+    /// Where the sources and the library are left. The library is then not installed.
     std::optional<std::filesystem::path> output_folder;
     /// Hand-written C: a folder of it, or one file.
     std::optional<std::filesystem::path> override_folder;
-    /// Without such a folder, takes the hand-written C of the installed library again, if it still fits.
+    /// Without an `override_folder`, uses the hand-written C of the installed library again, if it still
+    /// fits.
     bool reuse_overrides = false;
-    /// May be null. Once it is set the run ends within moments, whatever it was at, and fails with "stopped".
+    /// May be null. Once it is true the run ends within moments, whatever it was doing, and fails with
+    /// "stopped".
     std::shared_ptr<const std::atomic<bool>> stop;
-    /// Leaves one processor free, and lets others go first. The calling thread keeps the priority that it
-    /// has.
+    /// Leaves one processor free, and lets other programs go first. The calling thread keeps its priority.
     bool low_priority = false;
 };
 
-/// All files are on disk.
+/// All source files are on disk.
 struct SourcesWritten {
-    /// The generated ones, without the natives' file.
+    /// How many files were generated, not counting the natives' file.
     u64 files = 0;
     u64 bytes = 0;
-    /// The hand-written ones.
+    /// How many functions hand-written C replaces.
     u64 overrides = 0;
-    /// Where the files are, and where the compiler's log will be. Without an output folder only the log
-    /// stays.
+    /// Where the files are, and where the compiler's log will be. Without an output folder, only the log is
+    /// kept.
     std::filesystem::path folder;
 };
 
 struct Message {
     std::string text;
-    /// It tells of something that the result lacks.
+    /// Something is missing from the result.
     bool is_warning = false;
 };
 
@@ -61,10 +61,10 @@ struct Compiled {
     u64 total = 0;
 };
 
-/// Without an output folder it is only there until it is installed.
+/// Without an output folder, this library is deleted again once it is installed.
 struct Built {
     std::filesystem::path library;
-    /// For compiling and linking.
+    /// How long compiling and linking took.
     std::chrono::duration<f64> elapsed{};
 };
 
@@ -74,10 +74,11 @@ struct Installed {
 
 using RecompileProgress = std::variant<SourcesWritten, Message, Compiled, SlowFile, Built, Installed>;
 
-/// What is told while files are compiled comes from several threads at once: `done` may go back.
+/// While files are compiled, several threads call this at once, so `Compiled::done` may go back.
 using ProgressCallback = std::function<void(RecompileProgress)>;
 
-/// Gives the installed library, or the one in `output_folder`. The runtime's loader has accepted it.
+/// Gives the path of the installed library, or of the one in `output_folder`. The runtime's loader has
+/// accepted it.
 base::Result<std::filesystem::path> recompile(const std::filesystem::path& image,
                                               const RecompileOptions& options,
                                               const ProgressCallback& progress);
@@ -87,13 +88,13 @@ struct WrittenSources {
     std::filesystem::path folder;
     /// Relative to the folder.
     std::vector<std::string> c_files;
-    /// The hand-written ones as they were read.
+    /// The hand-written files, as they were read.
     std::vector<OverrideFile> overrides;
     /// Keeps a second run out of the folder.
     base::FileLock lock;
 };
 
-/// All that comes before compiling.
+/// Does everything that comes before compiling.
 base::Result<WrittenSources> build_sources(const std::filesystem::path& image,
                                            const RecompileOptions& options, const ProgressCallback& progress);
 

@@ -1,6 +1,6 @@
-// The hand-written C of an installed library stands in a folder beside that, so that the game can be
-// recompiled again by somebody who does not name it. With it stands the code that each override took the
-// place of: an update may have something else there.
+// The hand-written C of an installed library is kept in a folder beside the library, so that the game can be
+// recompiled later without naming that C again. The folder also has digests of the code that each override
+// replaces, since an update may bring other code.
 #pragma once
 
 #include <filesystem>
@@ -12,11 +12,11 @@
 
 namespace recompiler {
 
-/// "000400000077A100.overrides". It need not exist.
+/// The folder for a library, such as "000400000077A100.overrides". It need not exist.
 std::filesystem::path kept_overrides(const std::filesystem::path& library);
 
-/// Takes the place of what was kept for the installed library, also when there are no files. `built` is the
-/// same library where no program can have an older one loaded.
+/// Replaces all that was kept for the installed library, also when `files` is empty. `built` is the same
+/// library in its build folder: no program can have an older one loaded from there.
 base::Result<void> keep_overrides(const std::filesystem::path& installed, const std::filesystem::path& built,
                                   std::span<const OverrideFile> files);
 

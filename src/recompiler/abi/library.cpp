@@ -56,8 +56,9 @@ base::Result<LinkedTitle> required_exports(const base::DynamicLibrary& library) 
     return tables;
 }
 
-/// While somebody has a library loaded, its path gives the same code, even when the file was replaced. So
-/// none is opened while a check has the one before.
+/// Held while a library is opened. As long as one is loaded, the system hands out the same one for its path,
+/// even if the file has been replaced since. So a check must unload the old library before anybody opens the
+/// new one.
 std::mutex opening;
 
 base::Result<LoadedCode> load(const std::filesystem::path& path) {

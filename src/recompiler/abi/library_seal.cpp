@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view seal_mark = "tolvane!";
 constexpr size_t seal_size = seal_mark.size() + sizeof(u64);
 
-/// What never reached the disk reads as zeros.
+/// A page that never reached the disk reads as zeros.
 bool has_lost_page(std::span<const u8> bytes) {
     constexpr size_t page_size = 4096;
     for (size_t at = 0; at < bytes.size(); at += page_size) {

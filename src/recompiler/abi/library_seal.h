@@ -1,5 +1,5 @@
-// Tells a module library whose file is damaged. The system's own loader asks nothing, and dies of it together
-// with the program.
+// Tells whether a module library's file is damaged. The system's loader doesn't check that, and would crash
+// the whole program.
 #pragma once
 
 #include <filesystem>
@@ -8,11 +8,11 @@
 
 namespace contract {
 
-/// Ends a library that was just linked in a digest of itself, which loaders leave alone.
+/// Appends a digest of the file to a library that was just linked. Loaders ignore it.
 base::Result<void> seal_library(const std::filesystem::path& path);
 
-/// Without a seal, only whether whole pages are missing, as after a power cut. False for a file that cannot
-/// be read.
+/// Compares the file with its digest. Without one, only looks for whole pages that are missing, as after a
+/// power cut. False for a file that cannot be read.
 bool is_damaged(const std::filesystem::path& path);
 
 } // namespace contract

@@ -20,7 +20,7 @@ bool pieces_ascend(std::span<const Piece> pieces) {
 
 bool runs_are_in_range(const Origins& origins) {
     for (const Origin& function : std::span(origins.functions, origins.count)) {
-        // Nothing says how many runs there are, but no function has more than one for each piece.
+        // The tables don't say how many runs there are, but no function has more runs than there are pieces.
         if (u64{function.first} + function.count > u64{origins.count} * origins.piece_count) return false;
         for (const Run& run : std::span(origins.runs + function.first, function.count)) {
             if (run.first > run.end || run.end > origins.piece_count) return false;
@@ -40,7 +40,7 @@ bool unit_is_sound(std::span<const Entry> entries, const Origins* origins) {
     if (!entries_ascend(entries)) return false;
     if (!origins) return true;
     if (origins->owners && !owners_are_in_range(*origins, entries.size())) return false;
-    // Such a unit is never compared with the guest's code.
+    // A unit without pieces is never compared with the guest's code.
     if (!origins->pieces || origins->piece_count == 0) return true;
     return origins->functions && origins->runs && origins->stale && origins->starts &&
            pieces_ascend({origins->pieces, origins->piece_count}) && runs_are_in_range(*origins);

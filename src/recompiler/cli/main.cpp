@@ -68,7 +68,7 @@ base::Result<Request> parse_request(const std::vector<std::string>& args) {
     return request;
 }
 
-/// A line for each event. On a terminal the count of compiled files keeps to one line.
+/// Prints a line for each event. On a terminal, the count of compiled files stays on one line.
 class Reporter {
 public:
     void report(const RecompileProgress& event) {

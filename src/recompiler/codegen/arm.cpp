@@ -7,7 +7,7 @@ bool matches(const Instruction& in, u32 mask, u32 pattern) {
     return (in.opcode & mask) == pattern;
 }
 
-/// A compare or test that sets no flags is no such instruction: other families have these encodings.
+/// The encodings of compares and tests that would set no flags belong to other instructions.
 bool is_miscellaneous(const Instruction& in) {
     return in.field(23, 2) == 0b10 && !in.flag(20);
 }
@@ -33,7 +33,8 @@ Flow emit_miscellaneous(const Instruction& in) {
     }
 }
 
-/// Bits 27-25 clear: operations on registers, with multiplies and the rarer transfers among them.
+/// Words whose bits 27-25 are clear: operations on registers, with multiplies and the rarer transfers among
+/// them.
 Flow emit_arm_memory(const Instruction& in) {
     if (!in.flag(7) || !in.flag(4))
         return is_miscellaneous(in) ? emit_miscellaneous(in) : emit_data_processing(in);
@@ -54,7 +55,7 @@ Flow emit_branch(const Instruction& in) {
                        : emit_jump(in, branch_target(in));
 }
 
-/// Coprocessor 15. Barriers and the data cache mean nothing here; the instruction cache is the host's.
+/// Coprocessor 15. Barriers and the data cache mean nothing here; the instruction cache is left to the host.
 Flow emit_system_control(const Instruction& in) {
     const bool reads_thread_id = matches(in, 0x0EFF0FFF, 0x0E1D0F70);
     if (reads_thread_id && in.reg(12) != pc_register) {

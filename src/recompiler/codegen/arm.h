@@ -6,7 +6,7 @@
 
 namespace recompiler {
 
-/// The decoder. It does not look at the condition field: the caller wraps the text in its test.
+/// The decoder. It ignores the condition field: the caller puts the text inside a test of the condition.
 Flow emit_arm(const Instruction& in);
 
 /// A word whose condition field is 15.

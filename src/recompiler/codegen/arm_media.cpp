@@ -1,5 +1,5 @@
-// ARM saturation, parallel arithmetic, packing, extension and reversal. Each of them is one value
-// for one register; a form without a value is left to the interpreter.
+// ARM saturation, parallel arithmetic, packing, extension and reversal. Each instruction computes one value
+// for one register; encodings without a translation are left to the interpreter.
 #include "recompiler/codegen/arm.h"
 #include "recompiler/codegen/formulas.h"
 
@@ -22,7 +22,7 @@ std::string operand_m(const Instruction& in) {
     return in.operand(in.reg(0));
 }
 
-/// An arithmetic shift by 0 stands for one by 32, which gives what one by 31 gives.
+/// An amount of 0 means an arithmetic shift by 32, which gives the same as one by 31.
 u32 right_shift_amount(const Instruction& in) {
     return in.field(7, 5) != 0 ? in.field(7, 5) : 31;
 }
@@ -42,7 +42,7 @@ Value packed_halves(const Instruction& in) {
                        in.field(7, 5));
 }
 
-/// A signed width is encoded less one.
+/// The instruction holds a signed width less one.
 Value saturated_word(const Instruction& in) {
     const bool is_unsigned = in.flag(22);
     const std::string shifted =

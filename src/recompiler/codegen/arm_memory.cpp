@@ -92,7 +92,7 @@ Flow write_word_store(const Instruction& in, const Transfer& transfer, u32 size)
     return Flow::continues;
 }
 
-/// By L and bits 6-5.
+/// Numbered by the instruction's L bit and bits 6-5.
 enum class HalfwordKind : u8 { strh = 1, ldrd, strd, ldrh = 5, ldrsb, ldrsh };
 
 bool has_usable_data_register(HalfwordKind kind, u32 data) {
@@ -127,7 +127,7 @@ void write_halfword_access(const Instruction& in, const Transfer& transfer, Half
     }
 }
 
-/// Swaps and exclusives stay out of spans.
+/// Swaps and exclusive accesses take no part in spans.
 std::string plain_read(u32 size, std::string_view address) {
     return span_read_text(std::nullopt, size, address);
 }

@@ -21,7 +21,7 @@ void write_call_returning(const Instruction& in, std::string_view code, u32 link
     in.line("CALL_RETURNING({}, {});", code, address_text_thumb(in.context.in_module, link));
 }
 
-/// The C function for a start, odd for Thumb, if the unit has one.
+/// The C function that begins at `key` (odd for Thumb), if the unit has one.
 std::optional<std::string_view> find_callee(EmitContext& context, u32 key) {
     const auto callee = context.function_names.find(key);
     if (callee == context.function_names.end()) return std::nullopt;
@@ -29,13 +29,15 @@ std::optional<std::string_view> find_callee(EmitContext& context, u32 key) {
     return callee->second;
 }
 
-/// The helper of a `switch` goes on in its caller, at a place that it has computed from its return address.
+/// The helper of a `switch` jumps back into its caller, to a place that it has computed from its return
+/// address.
 bool leads_into_caller(const Instruction& in, u32 target_register) {
     return is_case_from_link(in.previous) && bits(in.previous, 12, 4) == target_register;
 }
 
-/// The console has written the target into the guest's code. What else stands there now is interpreted: the
-/// whole word counts as the console's, so the function does not go stale with it.
+/// The console has written the call's target into the guest's code. If something else stands there at run
+/// time, it is interpreted: the whole word counts as written by the console, so a change there doesn't make
+/// the function stale.
 Flow emit_linked_call(const Instruction& in, u32 link) {
     const std::string_view state = in.thumb ? "thumb" : "arm";
     in.line("{{ uint32_t word = mem_read32(ctx, {});", in.ahead(0));

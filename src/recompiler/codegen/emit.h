@@ -36,7 +36,7 @@ struct EmitContext {
 };
 
 std::string address_text(bool in_module, u32 address);
-/// For a link: bit 0 is written apart from the address.
+/// For a return address: bit 0, set for Thumb, is written as `| 1`.
 std::string address_text_thumb(bool in_module, u32 address);
 std::string register_text(u32 number);
 std::string hex_text(u32 value);
@@ -50,7 +50,7 @@ struct Instruction {
     u32 address = 0;
     u32 opcode = 0; // an ARM word, or a Thumb instruction's first halfword
     bool thumb = false;
-    bool linked = false; // the guest's own word tells where the branch leads
+    bool linked = false; // the console writes the branch's target into the guest's code
     u32 previous = 0;    // the ARM word before it
 
     u32 field(u32 low, u32 count) const { return bits(opcode, low, count); }
@@ -72,7 +72,7 @@ struct Instruction {
     template <class... Args> void line(fmt::format_string<Args...> format, Args&&... args) const {
         write_indented(out, format, std::forward<Args>(args)...);
     }
-    /// A line that leaves the block, and first gives back the charge for what it leaves out.
+    /// Writes a line that leaves the block, after giving back the charge for the instructions that it skips.
     template <class... Args> void leave(fmt::format_string<Args...> format, Args&&... args) const {
         if (context.unspent != 0) line("BUDGET_LEFT += {};", context.unspent);
         line(format, std::forward<Args>(args)...);
@@ -91,15 +91,15 @@ Flow emit_call(const Instruction& in, u32 link, u32 target, bool target_thumb);
 /// BX, or BLX when `with_link`, through a register.
 Flow emit_exchange(const Instruction& in, u32 target_register, bool with_link);
 
-/// B: a goto inside the function, a tail call to a known one, else through dispatch.
+/// B: a goto inside the function, a tail call to a known function, else through dispatch.
 Flow emit_jump(const Instruction& in, u32 target);
 
 Flow emit_supervisor_call(const Instruction& in, u32 number);
 
-/// Moves words between `places` and memory from the local `p` upwards, with one look for all of them.
+/// Moves words between `places` and memory from the local `p` upwards, with one page look-up for all of them.
 void emit_span_transfer(std::string& out, bool is_load, std::span<const std::string> places);
 
-/// The looks that the plan places before the instruction at `address`.
+/// Declares the spans that the plan places before the instruction at `address`.
 void emit_span_declarations(std::string& out, const SpanPlan* plan, u32 address);
 
 /// Notes an access at a register plus a constant, and gives its place in a span if it has one.

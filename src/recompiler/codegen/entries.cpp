@@ -48,7 +48,7 @@ std::string string_literal(std::string_view text) {
     return literal + '"';
 }
 
-/// The two tables that the host writes to switch a function off. C has no array of no elements.
+/// The two tables that the host writes to switch a function off. C has no empty arrays.
 void write_switches(std::string& out, const UnitTables& unit) {
     const size_t size = std::max<size_t>(unit.kept.size(), 1);
     std::vector<std::string> starts;

@@ -26,7 +26,7 @@ struct UnitTables {
 
 class EntriesFile {
 public:
-    /// The executable comes first.
+    /// Takes the executable first.
     void add_unit(const UnitTables& unit);
 
     std::string finish();

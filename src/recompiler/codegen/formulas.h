@@ -36,13 +36,13 @@ struct ShiftedText {
 /// `m` shifted by an immediate. An amount of 0 means 32 for LSR and ASR, and RRX for ROR.
 ShiftedText shift_by_immediate(Shift shift, u32 amount);
 
-/// The header's function that shifts by a register.
+/// The function of recomp.h that shifts by a register.
 std::string_view shift_helper(Shift shift);
 
-/// The low byte or halfword of a value, by its size in bytes, as a word with its sign.
+/// The low byte or halfword of a value (`size` is 1 or 2), sign-extended to a word.
 std::string sign_extended(u32 size, std::string_view value);
 
-/// A value as a store of that many bytes takes it.
+/// The value, cut to the `size` bytes that a store takes.
 std::string narrowed(u32 size, std::string_view value);
 
 /// REV16 and REVSH.

@@ -19,8 +19,8 @@ bool is_entry(const EmitContext& context, u32 address) {
     return std::binary_search(context.entries.begin(), context.entries.end(), address);
 }
 
-/// The start is compared with a slot that the host can overwrite, so a function is switched off
-/// without a change of code, and the stale flag is read only on the slower way in.
+/// The function compares the target with a slot that holds its start. The host switches the function off by
+/// overwriting the slot, so the stale flag is read only on the slower way in.
 void write_start_test(std::string& out, const EmitContext& context, u32 start, size_t index) {
     std::string expected = fmt::format("{}recomp_starts[{}]", context.prefix, index);
     if (context.in_module) {
@@ -53,7 +53,7 @@ u32 thumb_length(const GuestModule& image, u32 address) {
         .length;
 }
 
-/// What an instruction costs: the processor takes the two halves of a Thumb BL one after the other.
+/// What an instruction costs: the processor runs the two halves of a Thumb BL as two instructions.
 u32 steps_of(const GuestModule& image, bool thumb, u32 address) {
     return thumb ? thumb_length(image, address) / 2 : 1;
 }

@@ -43,7 +43,7 @@ struct WrittenFunction {
     std::vector<std::string_view> callees;
 };
 
-/// Both passes, with spans hoisted between them and guest state moved into locals afterwards.
+/// Runs both passes, hoists spans between them, and then moves guest state into locals.
 WrittenFunction write_function(const UnitScope& unit, const KeptFunction& kept, size_t index);
 
 } // namespace recompiler

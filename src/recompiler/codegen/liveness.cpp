@@ -12,7 +12,7 @@ constexpr u32 pc_slot = 15;
 
 struct LineFlow {
     bool falls = true;    // its end can be reached
-    SlotSet dirty_in = 0; // on some jump to it
+    SlotSet dirty_in = 0; // the locals that differ from the context on some jump to this line
     SlotSet live_in = 0;
     std::optional<SlotSet> sync;
     std::optional<SlotSet> block_dirty;

@@ -16,7 +16,8 @@
 namespace recompiler {
 namespace {
 
-/// The most frequent store sets get a budget exit each. All rarer ones share one more.
+/// Where the budget ends, the code stores some locals and leaves. So many of the most frequent sets of locals
+/// have an exit each; all rarer ones share one more.
 constexpr size_t own_exit_count = 16;
 
 /// What a function keeps in locals.
@@ -136,7 +137,7 @@ std::string keep_in_locals(std::string_view body) {
     out.reserve(body.size() * 3 / 2);
     declare_locals(out, locals);
     define_reload(out, locals);
-    SlotSet stored = 0; // by the `SYNC_OUT` in force
+    SlotSet stored = 0; // what the `SYNC_OUT` in force stores
     define_sync(out, stored, locals.budget);
 
     for (size_t i = 0; i < lines.size(); ++i) {

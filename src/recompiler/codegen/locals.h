@@ -7,11 +7,11 @@
 
 namespace recompiler {
 
-/// Takes a body as `emit_function` wrote it. The result declares the locals and redefines the
-/// header's macros for them.
+/// Takes a body as `emit_function` wrote it. The result declares the locals and redefines recomp.h's macros
+/// for them.
 std::string keep_in_locals(std::string_view body);
 
-/// Follows each function: puts those macros back as the header defines them.
+/// Follows each function: defines those macros as recomp.h does.
 inline constexpr std::string_view default_macros = "#undef SYNC_OUT\n"
                                                    "#undef SYNC_IN\n"
                                                    "#undef BUDGET_LEFT\n"

@@ -20,15 +20,15 @@ u32 instruction_size(const GuestModule& image, u32 address, bool thumb) {
     return classify_thumb(image.halfword(address), true, image.halfword(address + 2), address).length;
 }
 
-/// How many of an instruction's first bytes the console writes when it links modules. Only a call may get
-/// another opcode too.
+/// How many of an instruction's first bytes the console writes when it links modules: the branch's offset,
+/// and the opcode too if it is a call.
 u32 linked_size(const GuestModule& image, u32 address, bool thumb) {
     if (!image.is_linked_branch(address)) return 0;
     const bool is_jump_or_conditional = !thumb && image.word(address) >> 24 != 0xEB;
     return is_jump_or_conditional ? 3 : 4;
 }
 
-/// The function's instruction bytes, in as few stretches as they allow.
+/// The function's instruction bytes, in as few ranges as possible. Leaves out what the console writes.
 std::vector<Range> ranges_of(const GuestModule& image, const DiscoveredFunction& function) {
     std::vector<Range> ranges;
     for (const u32 address : function.instructions) {

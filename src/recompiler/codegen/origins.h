@@ -1,5 +1,5 @@
-// Describes which guest bytes each function of a unit is made from, as hashed pieces. By them the
-// host finds the functions whose code a mod or a patch has changed.
+// Describes which guest bytes each function of a unit is made from, as hashed pieces. With them the host
+// finds the functions whose code a mod or a patch has changed.
 #pragma once
 
 #include <span>

@@ -61,7 +61,7 @@ constexpr std::array<ContractMacro, 14> contract_macros = {{
     {"BLOCK", Kind::Block},
 }};
 
-/// What may be used through `ctx` as it stands, because it never lives in a local.
+/// The fields that may be used through `ctx`, because they never live in a local.
 constexpr std::array<std::string_view, 6> fields_in_context = {"q",   "ge",        "thumb",
                                                                "tls", "exclusive", "exclusive_address"};
 
@@ -219,7 +219,7 @@ private:
             const std::string& field = local_register_decl(slot).in_context;
             if (starts_with_name(rest(), field)) return use_place(slot, field.size());
         }
-        // Anything else would work on a context that the locals have left behind.
+        // Any other use would see a context that lacks what the locals hold.
         if (!is_field_in_context() && !is_helper_argument())
             throw std::logic_error(fmt::format("an unknown use of ctx in: {}", line));
         return false;
@@ -293,7 +293,8 @@ private:
         return false;
     }
 
-    /// The value and the closing parenthesis stay. Its flush reads FPSCR.
+    /// Replaces the call's start: the value and the closing parenthesis stay. FPSCR says whether a tiny value
+    /// is flushed to zero.
     bool scan_vfp_write() {
         if (const auto use = match_indexed_use(rest(), "vfp_set_s(ctx, ", ", ")) {
             const u32 slot = first_vfp_slot + use->index;

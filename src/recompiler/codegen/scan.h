@@ -74,7 +74,7 @@ struct ScannedLine {
 /// Adds the slots that the line touches to `used`. Throws at a use of `ctx` that it does not know.
 ScannedLine rewrite_context_uses(std::string_view line, SlotSet& used, ScanState& state);
 
-/// What the text around `line[start, end)` does to that place.
+/// Whether the text around `line[start, end)` reads, writes or updates what is named there.
 UseKind classify_use(std::string_view line, size_t start, size_t end);
 
 struct IndexedUse {

@@ -31,8 +31,9 @@ bool covers(const Function& outer, const Function& inner) {
            });
 }
 
-/// For each start that is long enough to fold, the largest function that lists it and holds all its
-/// code. Shorter ones need no link: whatever covers a long function is long itself.
+/// For each function that is long enough to fold, by its start: the largest function that has this start as
+/// an entry and holds all of its code. Short functions can be left out, since whatever covers a long function
+/// is long itself.
 std::map<u32, const Function*> find_covering(const FunctionMap& functions) {
     std::map<u32, const Function*> covering;
     for (const Function& outer : functions) {

@@ -10,10 +10,10 @@
 namespace recompiler {
 namespace {
 
-/// A longer span would miss its page too often to be worth the look.
+/// A longer span would cross a page's end too often to be worth the look-up.
 constexpr i32 max_span_length = 512;
 
-/// After any of these the host may have taken pages away.
+/// After a statement with any of these, the host may have taken pages away.
 constexpr std::array<std::string_view, 12> stop_tokens = {
     "CALL(",      "CALL_RETURNING(", "SVC(",     "SVC_TICK(",   "SVC_WAIT(",     "SVC_RELEASE(",
     "INTERPRET(", "RETURN",          "JUMP_TO(", "VFP_VECTOR(", "OUT_OF_BUDGET", "SYNC_",

@@ -1,5 +1,5 @@
-// Span hoisting: loads or stores off one base register share one look into the page table. The plan
-// is made from the first pass over a function, and the second pass writes its accesses by it.
+// Span hoisting: loads or stores off one base register share one look-up in the page table. The first pass
+// over a function gives the plan, and the second pass writes the accesses by it.
 #pragma once
 
 #include <map>

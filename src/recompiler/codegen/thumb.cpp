@@ -26,7 +26,7 @@ std::string literal_address(const Instruction& in) {
     return address_text(in.context.in_module, (in.address & ~3u) + 4 + in.field(0, 8) * 4);
 }
 
-/// With all four flags. A compare has no destination.
+/// Writes a sum or a difference that sets all four flags. A compare has no destination.
 Flow write_sum(const Instruction& in, std::string_view a, std::string_view b, bool subtracts,
                std::optional<u32> destination) {
     in.line("{{ uint32_t a = {}, b = {}, r = a {} b; {}{} {} }}", a, b, subtracts ? '-' : '+',
@@ -188,7 +188,7 @@ Flow emit_pop(const Instruction& in) {
     return Flow::leaves;
 }
 
-/// Unlike ARM's, a stored base always has the value from before the instruction.
+/// Unlike ARM's, a store of the base register always stores the value from before the instruction.
 Flow emit_multiple_transfer(const Instruction& in) {
     const u32 base = low_register(in, 8);
     const bool is_load = in.flag(11);
@@ -244,7 +244,7 @@ Flow emit_miscellaneous(const Instruction& in) {
     }
 }
 
-/// From PC, by a signed field of that many bits, counted in steps of `scale` bytes.
+/// PC plus the signed number in the lowest `width` bits, which counts steps of `scale` bytes.
 u32 branch_target(const Instruction& in, u32 width, u32 scale) {
     return in.address + 4 + static_cast<u32>(sign_extend(in.field(0, width), width)) * scale;
 }

@@ -15,11 +15,11 @@ namespace {
 
 /// A code file closes after the function that brings it to this many guest instructions.
 constexpr size_t instructions_per_file = 5000;
-/// The text of this many is held at a time: work enough to keep every thread busy, and little enough that a
-/// stop soon counts.
+/// So many guest instructions are translated at a time: enough to keep every thread busy, and few enough that
+/// a stop soon takes effect.
 constexpr size_t instructions_per_batch = 50'000;
 
-/// A unit with the names that its symbols and its header go by.
+/// A unit, with the prefix of its symbols and the name of its header.
 struct NamedUnit : CodeUnit {
     NamedUnit(const CodeUnit& unit, size_t index)
         : CodeUnit(unit), prefix(unit.module_name ? fmt::format("m{:03}_", index) : ""),
@@ -29,8 +29,8 @@ struct NamedUnit : CodeUnit {
     std::string header;
 };
 
-/// GCC would keep a set of options for each declaration that follows the pragma of recomp.h, which takes more
-/// time and memory than the code.
+/// GCC would keep a set of options for each declaration that follows recomp.h's pragma, which takes more time
+/// and memory than compiling the code.
 std::string with_plain_options(std::string_view declarations) {
     return fmt::format("#pragma GCC push_options\n#pragma GCC reset_options\n{}#pragma GCC pop_options\n",
                        declarations);
@@ -82,7 +82,7 @@ private:
     size_t instruction_count = 0;
 };
 
-/// An override in the module "executable" is one of the executable's.
+/// An override for the module "executable" belongs to the executable, which has no module name.
 std::vector<OverrideSpec> overrides_of(const CodeUnit& unit, std::span<const OverrideSpec> overrides) {
     std::vector<OverrideSpec> own;
     for (const OverrideSpec& spec : overrides) {

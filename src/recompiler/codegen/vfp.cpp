@@ -1,5 +1,5 @@
-// The floating-point unit: coprocessor 10 for singles, 11 for doubles. Results take the host's
-// default rounding and set no exception bit; conversions by the FPSCR's rounding are interpreted.
+// The floating-point unit: coprocessor 10 for singles, 11 for doubles. Results take the host's default
+// rounding and set no exception bit; conversions that round as the FPSCR says are interpreted.
 #include <algorithm>
 #include <array>
 
@@ -8,7 +8,7 @@
 namespace recompiler {
 namespace {
 
-/// By the operation numbers of the header's vfp_apply_s and vfp_apply_d.
+/// In the order of the operation numbers in recomp.h's vfp_apply_s and vfp_apply_d.
 constexpr std::array<std::string_view, 9> arithmetic = {
     "acc + a * b", "acc - a * b", "-acc + a * b", "-acc - a * b", "a * b",
     "-(a * b)",    "a + b",       "a - b",        "a / b",
@@ -33,7 +33,7 @@ struct VfpRegister {
         return fmt::format("vfp_set_{}(ctx, {}, {});", wide ? 'd' : 's', number, to);
     }
     u32 first_word() const { return wide ? number * 2 : number; }
-    /// Counts on through the following registers, and wraps at the last.
+    /// The word `index` places after the register's first. After the last register follows the first.
     std::string word(u32 index = 0) const {
         return fmt::format("ctx->vfp[{}]", (first_word() + index) % word_count);
     }
@@ -154,7 +154,7 @@ std::vector<std::string> vfp_register_words(VfpRegister first, u32 register_coun
     return words;
 }
 
-/// VLDR and VSTR off a register can share a span with their neighbours. False when they have none.
+/// Writes a VLDR or VSTR that shares a span with its neighbours. False when it shares none.
 bool write_through_spans(const Instruction& in, std::span<const std::string> words, i32 offset) {
     const bool is_load = in.flag(20);
     std::array<std::optional<SpanUse>, 2> spans;

@@ -10,13 +10,14 @@ namespace recompiler::discovery {
 namespace {
 
 constexpr size_t max_unrolled_length = 256;
-/// How many instructions before the jump its index may be tripled.
+/// The index of an unrolled loop may be tripled this many instructions before the jump.
 constexpr u32 max_tripling_distance = 4;
-/// How many instructions before the jump of a `switch` its bound is compared, and an ADR names its table.
+/// The comparison that bounds a `switch`, and the ADR that names its table, stand at most this many
+/// instructions before its jump.
 constexpr u32 max_preparation = 16;
-/// More than any program's, and few enough to read them for every jump of a hostile one.
+/// More cases than any real `switch` has, and few enough to read them for every jump of a hostile program.
 constexpr u32 max_counted_cases = 4096;
-/// In bytes, from a Thumb `switch` to its cases.
+/// The cases of a Thumb `switch` lie at most this many bytes from it.
 constexpr u32 max_case_distance = 0x8000;
 
 /// Looks for ADD index, Rn, Rn, LSL #1.
@@ -30,14 +31,15 @@ bool index_is_tripled(const GuestModule& module, u32 jump) {
     return false;
 }
 
-/// What `read` makes of the nearest instruction before `address` that it has anything to say of.
+/// Goes back from `address`, over at most `reach` instructions, to the first for which `read` gives a value.
 std::optional<u32> read_before(const GuestModule& module, u32 address, u32 reach, auto read) {
     for (u32 at = address - 4; address - at <= 4 * reach && module.contains(at, 4); at -= 4)
         if (const std::optional<u32> found = read(module.word(at), at)) return found;
     return std::nullopt;
 }
 
-/// What the nearest LDR of a literal before `address` gives the register. Outside a loop, it may be far away.
+/// The literal that the nearest LDR before `address` loads into register `number`. Compilers move such a load
+/// out of loops, so it may be far away.
 std::optional<u32> loaded_literal(const GuestModule& module, u32 address, u32 number) {
     constexpr u32 max_distance = 0x1000;
     return read_before(module, address, max_distance, [&](u32 word, u32 at) -> std::optional<u32> {
@@ -51,13 +53,14 @@ u32 immediate_operand(u32 word) {
     return std::rotr(bits(word, 0, 8), static_cast<int>(2 * bits(word, 8, 4)));
 }
 
-/// An entry of a table among the constants.
+/// How a `switch` table among the constants stores an entry.
 struct Count {
     u32 size = 0;
     bool is_signed = false;
 };
 
-/// What the instruction loads from a table and an index in two registers.
+/// The kind of entry that the instruction loads, if it adds a table's address and an index, both in
+/// registers.
 std::optional<Count> loaded_count(u32 word) {
     switch (word & 0x0FF00FF0) {
     case 0x07D00000: return Count{1, false}; // LDRB
@@ -75,7 +78,8 @@ std::optional<u32> read_count(const GuestModule& module, Count count, u32 addres
     return count.is_signed ? static_cast<u32>(sign_extend(value, 8 * count.size)) : value;
 }
 
-/// The nearest PUSH of LR in that direction, which begins a function; or else where the search ends.
+/// The nearest PUSH of LR in the direction of `step`, where a function begins; without one, where the search
+/// ended.
 u32 function_border(const State& state, u32 jump, i32 step) {
     u32 address = jump;
     for (u32 distance = 0; distance < max_case_distance && state.module.contains(address, 2); distance += 2) {
@@ -86,7 +90,8 @@ u32 function_border(const State& state, u32 jump, i32 step) {
     return address;
 }
 
-/// Looks for an LDRB that reads one byte before the return address, and for what turns an entry into a case.
+/// Looks for an LDRB that reads the table's first byte, at LR - 1, and for the instruction that turns an
+/// entry into a case's address.
 bool reads_table_at_return(const GuestModule& module, u32 routine) {
     constexpr u32 length = 6;
     if (routine % 4 != 0 || !module.contains(routine, 4 * length)) return false;
@@ -168,7 +173,8 @@ bool is_thumb_switch(u16 instruction) {
 }
 
 std::vector<u32> thumb_switch_cases(const State& state, u32 jump, std::span<const u32> literals) {
-    // No table says how long it is, and the next function's follows at once: only the addresses tell.
+    // The table doesn't say how long it is, and the next function's table follows at once. Only the addresses
+    // in it tell where it ends.
     const u32 low = function_border(state, jump, -2), high = function_border(state, jump, 2);
     const auto is_case = [&](u32 address) {
         return address % 2 == 0 && address - low < high - low && state.module.contains(address, 2) &&

@@ -1,4 +1,5 @@
-// Where the jumps that compilers write go, although their instruction names no table. Private to discovery.
+// Finds where computed jumps lead, as compilers write them, although no instruction names their table.
+// Private to discovery.
 #pragma once
 
 #include <span>
@@ -16,7 +17,7 @@ std::optional<u32> address_table_of(const GuestModule& module, u32 load);
 std::vector<u32> unrolled_loop_entries(const State& state, u32 jump);
 
 /// The cases of a `switch` that ends in ADD PC, as gcc writes it since its 13th version: a table of bytes or
-/// halfwords among the constants tells how many instructions to skip. None when it is another ADD PC.
+/// halfwords among the constants tells how many instructions to skip. None for any other ADD PC.
 std::vector<u32> counted_switch_cases(const State& state, u32 jump);
 
 /// The number with which the ARM instruction compares a register, if it does.
@@ -25,12 +26,13 @@ std::optional<u32> compared_number(u32 word);
 /// Whether the Thumb instruction is a MOV PC, Rm, with which gcc ends a `switch`.
 bool is_thumb_switch(u16 instruction);
 
-/// The cases of that `switch`. Its table lies among the constants, and one of the function's `literals` names
-/// it. Asked again after more of the function has been walked, it may find more.
+/// The cases of such a `switch`. Its table lies among the constants, and one of the function's `literals`
+/// names it. Called again after more of the function has been walked, it may find more.
 std::vector<u32> thumb_switch_cases(const State& state, u32 jump, std::span<const u32> literals);
 
 /// armcc ends a Thumb `switch` with a call of an ARM helper, which reads the bytes behind the call: the
-/// number of cases, how many halfwords from there each begins, and the same for the default.
+/// number of cases, then for each case, and last for the default, how many halfwords after the first of these
+/// bytes it begins.
 struct ByteTable {
     u32 size = 0;
     std::vector<u32> cases;

@@ -12,7 +12,7 @@ namespace {
 
 using namespace discovery;
 
-/// A C compiler needs minutes for a function of more instructions.
+/// A C compiler needs minutes for a function with more instructions.
 constexpr size_t max_function_size = 10'000;
 constexpr int split_passes = 4;
 /// Walks stop copying each other's code when all functions together hold this many instructions for each byte
@@ -29,7 +29,7 @@ void store_function(State& state, const QueueItem& item, TraceResult trace) {
 }
 
 KnownCode treatment_of_known_code(const State& state, Start start) {
-    // An override calls its original by name, so that needs a function of its own.
+    // An override calls its original by name, so the original needs a function of its own.
     if (state.has(start.address, Mark::overridden)) return KnownCode::copy;
     const bool copied_enough = state.held_instructions > max_instructions_per_byte * state.module.code.size();
     return state.following_hints || copied_enough ? KnownCode::enter : KnownCode::copy;
@@ -74,8 +74,8 @@ void trace_tentatively(State& state, const QueueItem& item) {
     store_function(state, item, std::move(result));
 }
 
-/// A call tells for certain that code begins here. What took it for a literal was data itself, read as a
-/// load.
+/// A call shows for certain that code begins at `start`. Whatever loads this word as a literal was no code
+/// but data that looks like it.
 void win_back_from_literals(State& state, u32 start) {
     const u32 word = start & ~3u;
     const auto& relocated = state.module.relocated_words;
@@ -95,8 +95,8 @@ void trace_pending(State& state) {
     }
 }
 
-/// A start that was left to another function has no code of its own. When that one has been cut up without
-/// it, nobody runs it, and it is a start like any new one.
+/// A start that was left to another function has no code of its own. If splitting has cut its code out of
+/// that function, nobody runs it, so it is traced like a new one.
 void retrace_lost_starts(State& state) {
     std::vector<QueueItem> lost;
     for (const auto& [address, function] : state.functions) {
@@ -117,7 +117,8 @@ void trace_seeds(State& state, bool hints) {
         const std::optional<Start> start = start_of_pointer(seed.value);
         if ((seed.kind == StartKind::Hint) != hints || !start || !state.module.contains(start->address))
             continue;
-        // What was taken for a start in vain, or in the other state, gives way to what has really run.
+        // Code has really run where a hint points. An earlier guess that found none there, or took it for the
+        // other instruction set, gives way.
         if (hints && state.has(start->address, Mark::function_start) && !state.is_held(*start))
             state.forget(start->address);
         if (!state.is_new_start(start->address)) continue;

@@ -12,8 +12,8 @@
 namespace recompiler {
 namespace {
 
-/// The runtime writes beside the library that it ran with: an installed one, one shipped with the program, or
-/// one in the output folder.
+/// The runtime writes its hints beside the library that it ran with: an installed one, one shipped with the
+/// program, or one in the output folder.
 std::vector<u32> read_hints_files(u64 program_id, const std::optional<std::filesystem::path>& output_folder) {
     std::vector<u32> hints;
     for (const auto& folder : {contract::library_dir(), base::program_dir(), output_folder}) {

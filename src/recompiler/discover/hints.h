@@ -12,14 +12,15 @@
 
 namespace recompiler {
 
-/// Seeds the executable with the title's hints that are no function's start yet, and, when there are any,
-/// replaces `found` by a new discovery. Gives their number. `output_folder` is where the library is built
-/// for use in place, if it is. `keep_running` is for that discovery.
+/// Seeds the executable with those of the title's hints at which no function starts yet. If there are any,
+/// replaces `found` by a new discovery, which `keep_running` may end. Gives their number. `output_folder` is
+/// the place of a library that is used without being installed.
 size_t gather_hints(u64 program_id, GuestModule& executable, DiscoveryResult& found,
                     const std::optional<std::filesystem::path>& output_folder = std::nullopt,
                     const std::function<bool()>& keep_running = {});
 
-/// From the sections of `text`, in the format of builtin_hints.txt, that are for this title and this code.
+/// The hints in those sections of `text` that are for this title and this code. `text` has the format of
+/// builtin_hints.txt.
 std::vector<u32> section_hints(std::string_view text, u64 program_id, u64 code_hash);
 
 } // namespace recompiler

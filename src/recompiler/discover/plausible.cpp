@@ -25,7 +25,7 @@ bool pushes_or_branches(const GuestModule& module, u32 address) {
     return pushes || (kind != ControlKind::LiteralLoad && kind != ControlKind::Plain);
 }
 
-/// Most real ARM instructions run always, where 15 of 16 random words have a condition.
+/// Most real ARM instructions have no condition, but 15 of 16 random words have one.
 bool mostly_conditional(const GuestModule& module, std::span<const u32> instructions) {
     if (instructions.size() < shortest_judged_arm) return false;
     const size_t conditional = std::count_if(instructions.begin(), instructions.end(), [&](u32 address) {

@@ -7,7 +7,7 @@
 
 namespace recompiler::discovery {
 
-/// When so many ARM instructions in a row from the start do not look like code, no more of them can help.
+/// If this many ARM instructions in a row from the start do not look like code, no further ones can help.
 inline constexpr size_t arm_window = 32;
 
 /// `instructions` are those of a tentative walk from `start`, ascending; `collided` says that the

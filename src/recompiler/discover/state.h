@@ -38,10 +38,10 @@ enum class Mark : u16 {
     visited = 1 << 3,     // by the walk under way
     tried_arm = 1 << 4,   // rejected, or dropped without a walk
     tried_thumb = 1 << 5,
-    shared_arm = 1 << 6, // a start or a walk that copies nothing met another walk's code here
+    shared_arm = 1 << 6, // another function also begins or goes on here
     shared_thumb = 1 << 7,
     overridden = 1 << 8, // hand-written code takes over here
-    in_table = 1 << 9,   // a jump table of the walk under way has an entry here, or names it
+    in_table = 1 << 9,   // an entry of a jump table of the walk under way lies here or leads here
 };
 
 inline Mark tried_mark(bool thumb) {
@@ -101,7 +101,7 @@ struct State {
     void hold(std::span<const u32> instructions);
     void release(std::span<const u32> instructions);
 
-    /// Any address: inside the code, and not a function's start yet.
+    /// Whether the address, which may be any, is inside the code and not a function's start yet.
     bool is_new_start(u32 address) const {
         return module.contains(address) && !has(address, Mark::function_start);
     }

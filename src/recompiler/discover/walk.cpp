@@ -10,7 +10,7 @@ namespace {
 
 /// While large functions are cut up, a branch over more bytes than this leaves the function.
 constexpr u32 max_inner_branch_length = 0x4000;
-/// The cases read from a jump table that no comparison bounds.
+/// How many cases are read from a jump table when no comparison bounds it.
 constexpr u32 default_table_cases = 256;
 
 class Walk {
@@ -32,7 +32,8 @@ public:
         }
         for (const u32 address : visited) state.clear(address, Mark::visited);
         for (const u32 address : in_tables) state.clear(address, Mark::in_table);
-        // Their table also made them pointers, and even ones, as if to ARM code.
+        // As addresses in a table, the cases were queued as pointers too. They are even, so they would be
+        // tried as ARM code.
         for (const u32 address : cases) state.set(address, Mark::tried_arm);
         return result();
     }
@@ -72,7 +73,7 @@ private:
         return true;
     }
 
-    // A table of numbers may go on for megabytes, but its first words in a row already tell.
+    // A table of numbers may go on for megabytes, but its first words in a row already show what it is.
     bool is_hopeless() const {
         return state.journal && !start.thumb && instructions.size() == arm_window &&
                std::is_sorted(instructions.begin(), instructions.end()) &&
@@ -80,7 +81,7 @@ private:
                !looks_like_code(module, start, instructions, false);
     }
 
-    // Does what the instruction asks of a walk, and tells whether the next one can be reached.
+    // Does what the instruction asks of a walk, and tells whether the next instruction can be reached.
     bool act(u32 address, const ControlClass& control) {
         const bool conditional = control.condition != condition_always;
         const u32 next = address + control.length;
@@ -156,7 +157,7 @@ private:
         state.queue_call_target(here(target));
     }
 
-    // Whether there is one.
+    // Whether a table of branches begins at `first`.
     bool branch_table(u32 first) {
         u32 address = first;
         for (; module.contains(address, 4); address += 4) {
@@ -167,13 +168,13 @@ private:
         return address != first;
     }
 
-    // Whether there is one.
+    // Whether the jump enters an unrolled loop.
     bool unrolled_loop(u32 jump) { return go_on_at(unrolled_loop_entries(state, jump)); }
 
-    // Whether there is one.
+    // Whether the jump is that of a `switch` with a table of counts.
     bool counted_switch(u32 jump) { return go_on_at(counted_switch_cases(state, jump)); }
 
-    // False for no places.
+    // False when there are no places.
     bool go_on_at(const std::vector<u32>& places) {
         std::copy_if(places.begin(), places.end(), std::back_inserter(pending),
                      [&](u32 address) { return is_new_in_table(address); });
@@ -278,7 +279,7 @@ ControlClass classify_at(const GuestModule& module, Start at) {
         const u16 second = has_word ? module.halfword(at.address + 2) : 0;
         control = classify_thumb(module.halfword(at.address), has_word, second, at.address);
     }
-    // As little is known of where it leads as of a register.
+    // The console writes the target later, so it is as unknown as one in a register.
     if (control.kind == ControlKind::Branch && module.is_linked_branch(at.address))
         control.kind = ControlKind::BranchRegister;
     return control;

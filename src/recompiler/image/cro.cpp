@@ -54,8 +54,8 @@ private:
         return spend(text.size()) ? base::lossy_utf8(text) : std::string();
     }
 
-    /// Entries may all point at the same long name or table. What they point at in an honest file adds up to
-    /// less than the file.
+    /// Many entries of a hostile file may point at the same long name or table, so all that they point at is
+    /// counted. In an honest file it adds up to less than the file.
     bool spend(u64 size) {
         overdrawn |= size > allowance;
         if (!overdrawn) allowance -= size;

@@ -42,17 +42,17 @@ struct CroImports {
 struct CroModule {
     std::string name;
     std::vector<CroSegment> segments;
-    /// The named ones, then the indexed ones.
+    /// The named exports, then the indexed ones.
     std::vector<CroLocation> exports;
     std::vector<CroRelocation> internal_relocations;
     std::vector<CroRelocation> external_relocations;
-    /// Of places in the executable.
+    /// Those that change places in the executable.
     std::vector<CroRelocation> executable_relocations;
     std::vector<CroImports> anonymous_imports;
 
-    /// Nothing for a location outside its segment.
+    /// The location's offset in the file; nothing when it is outside its segment.
     std::optional<u32> resolve(CroLocation location) const;
-    /// Nothing for one outside code, too.
+    /// The same, but also nothing for a location that is not in code.
     std::optional<u32> resolve_code(CroLocation location) const;
 };
 

@@ -49,7 +49,7 @@ struct GuestModule {
     std::vector<Seed> seeds;
     /// The words among the constants that hold a code address, by their own address. Some are jump tables.
     std::map<u32, u32> constant_pointers;
-    /// Others count instructions. Only the executable's.
+    /// The executable's constants. Some are jump tables that count instructions.
     std::vector<u8> constants;
     u32 constants_base = 0;
 

@@ -14,11 +14,12 @@ namespace recompiler {
 
 /// Modules are looked for down to this many folders below the root.
 inline constexpr int max_module_folder_depth = 64;
-/// Any number of entries may name the same bytes. No title has a tenth of this in modules.
+/// Any number of files may share the same bytes, so what is read has a limit. No title has a tenth of this in
+/// modules.
 inline constexpr u64 max_module_bytes = u64{256} << 20;
 
-/// May be empty. Asked with a file's path in the RomFS before the file is read from there; the bytes that it
-/// gives count instead, even when they are no module.
+/// Called with a file's path in the RomFS before the file is read from there. If it gives bytes, they count
+/// instead, even when they are no module. May be empty.
 using ReplacementFile = std::function<std::optional<std::vector<u8>>(const std::string& path)>;
 
 struct ModuleFile {

@@ -61,8 +61,8 @@ void note_constants(GuestModule& module, std::span<const u8> constants, u32 addr
     }
 }
 
-/// The branch that the relocation leads elsewhere, by its word in the file. The console writes a call anew,
-/// so the file may have anything there.
+/// The branch that the relocation completes, as a word without a target; `word` is what the file has there.
+/// The console writes the whole word of a call, so the file may have anything in its place.
 std::optional<u32> branch_without_target(RelocationType type, u32 word) {
     const bool is_branch = word >> 28 != 0xF && bits(word, 25, 3) == 0b101;
     switch (type) {
@@ -122,7 +122,7 @@ GuestModule build_executable_module(const ExHeaderInfo& exheader, std::span<cons
     return module;
 }
 
-/// The word of the code that the relocation makes an absolute address, if it does.
+/// The address of the word that the relocation fills with an absolute address, if that is in the code.
 std::optional<u32> relocated_word(const GuestModule& module, const CroModule& tables,
                                   const CroRelocation& relocation) {
     const std::optional<u32> address = tables.resolve(relocation.target);
@@ -146,7 +146,7 @@ bool is_branch(RelocationType type) {
            type == RelocationType::ModifyArmBranch;
 }
 
-/// One within the module is the same wherever that lies.
+/// Completes a branch within the module, which is the same wherever the module is loaded.
 void complete_branch(GuestModule& module, const CroModule& tables, const CroRelocation& relocation,
                      u32 target) {
     const std::optional<u32> place = tables.resolve(relocation.target);

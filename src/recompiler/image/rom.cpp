@@ -126,7 +126,7 @@ std::optional<ExeFsEntry> find_code_entry(Bytes exefs_header) {
     return std::nullopt;
 }
 
-/// A dump may be decrypted but for its ExeFS, which then makes no sense.
+/// A dump may be decrypted except for its ExeFS, which then seems to have no .code.
 base::Error missing_code_error(bool marked_plain) {
     if (marked_plain) return fail("the ExeFS has no .code");
     return fail("the dump is encrypted, it has to be decrypted first (the ExeFS has no .code)");

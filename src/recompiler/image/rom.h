@@ -32,7 +32,7 @@ struct TitleImage {
     base::FileMap file;
     u64 program_id = 0;
     ExHeaderInfo exheader;
-    /// Nothing for a broken one, too: that only costs the title its modules.
+    /// Nothing when it is missing or broken: that only costs the title its modules.
     std::optional<fs::RomFsView> romfs;
     u64 code_offset = 0;
     u64 code_size = 0;

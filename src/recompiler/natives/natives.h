@@ -17,13 +17,14 @@ enum class NativeRoutine : u8 { uidivmod, idivmod, uldivmod, ldivmod };
 struct NativeMatch {
     u32 address = 0;
     NativeRoutine routine = NativeRoutine::uidivmod;
-    /// The instructions of each way through the copy, in the order of recomp/natives.h; 0 where they vary.
+    /// How many instructions each way through the routine takes, in the order of recomp/natives.h; 0 where
+    /// that varies.
     std::vector<u16> costs;
 
     bool operator==(const NativeMatch&) const = default;
 };
 
-/// Ascending by address. Those that are left when it has to stop are not looked at.
+/// Ascending by address. Once `keep_running` gives false, the rest is left out.
 std::vector<NativeMatch> find_natives(
     const GuestModule& executable, const std::function<bool()>& keep_running = [] { return true; });
 

@@ -42,8 +42,8 @@ u64 magnitude(i64 value) {
     return value < 0 ? -static_cast<u64>(value) : static_cast<u64>(value);
 }
 
-/// The random operands of a division. It takes its way by their lengths and signs, so the number of a trial
-/// stands for one choice of those.
+/// The random operands of a division. Their lengths and signs decide which way it takes through the routine,
+/// so the trial's number chooses those.
 struct Operands {
     Operands(std::mt19937_64& random, u32 trial, u32 length_bits)
         : divisor(number(random, bits(trial, 0, length_bits) + 1)),
@@ -59,7 +59,7 @@ struct Operands {
         }
     }
 
-    /// The one quotient that overflows is left to the title's own code.
+    /// The smallest number divided by -1 overflows. That is left to the title's own code, so it is not tried.
     template <class T> std::pair<T, T> with_signs() const {
         const T n = static_cast<T>(negates_dividend ? -dividend : dividend),
                 d = static_cast<T>(negates_divisor ? -divisor : divisor);
@@ -127,7 +127,7 @@ struct Preparation {
     size_t ways;
 };
 
-/// By routine.
+/// In the order of `NativeRoutine`.
 constexpr Preparation preparations[] = {
     {prepare_uidivmod, 33}, {prepare_idivmod, 66}, {prepare_uldivmod, 8}, {prepare_ldivmod, 32}};
 
@@ -138,7 +138,7 @@ std::vector<u8> stack_with(std::span<const u32> pushed) {
     return stack;
 }
 
-/// Gives the number of instructions, or nothing when it does not end like that.
+/// Runs the routine. Gives the number of instructions, or nothing when it does not end as expected.
 std::optional<u64> run_to(const Outcome& expected, cpu::Cpu& cpu, memory::Memory& memory) {
     const auto before = cpu.r;
     memory.write_bytes(stack_page, stack_with({}));

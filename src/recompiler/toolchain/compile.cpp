@@ -24,14 +24,14 @@ constexpr u64 memory_reserve = u64{1} << 30;
 constexpr unsigned assumed_processors = 4;
 /// Windows starts no program with a command line of 32,767 characters or more.
 constexpr size_t max_object_list_length = 30'000;
-/// When they all fail, on a full disk, the first few tell as much.
+/// When all files fail, as on a full disk, the first few names tell as much.
 constexpr size_t max_failures_named = 3;
 constexpr std::string_view object_list_name = "objects.txt";
 constexpr char zig_cache[] = "zig-cache";
-/// On the clock a compiler gets this many times as long as it may compute: on a busy computer it often waits
-/// for its turn, and a broken one may wait for ever.
+/// A compiler may run for this many times as long as it may compute: on a busy computer it often waits for
+/// its turn, and a broken one may wait for ever.
 constexpr int clock_factor = 10;
-/// How often a slow file is told of before its compiler is ended.
+/// How often a slow file is reported before its compiler is ended.
 constexpr int reminders = 10;
 /// With -O0 each of a function's thousands of temporaries would have a place of its own on the stack.
 constexpr const char* least_optimizing = "-Og";
@@ -72,7 +72,7 @@ public:
         job_ended.notify_all();
     }
 
-    /// Once the workers have ended.
+    /// To be asked once the workers have ended.
     bool stopped() const { return stop; }
 
 private:
@@ -95,7 +95,7 @@ std::string printed_by(const base::Result<base::FinishedProcess>& run) {
     return run->output + run->errors + (given_up ? fmt::format("error: {}\n", describe_ending(*run)) : "");
 }
 
-/// Whether the log took it. If not, that is no reason to fail a build.
+/// Whether the log could be written. A build goes on without it.
 bool append_to_log(const path& folder, const std::string& text) {
     if (text.empty()) return true;
     const auto log = base::open_file(folder / build_log_name, "ab");
@@ -122,13 +122,13 @@ std::vector<std::string> compile_options(CompilerKind kind) {
     if (kind == CompilerKind::gcc)
         options.insert(options.end(),
                        {"--param", "ggc-min-expand=20", "--param", "ggc-min-heapsize=65536", "-fno-ipa-sra"});
-    // A library may be carried to a lesser computer.
+    // A library may be copied to a computer with an older processor.
     if (kind == CompilerKind::zig) options.push_back("-mcpu=baseline");
     options.insert(options.end(), {"-I", "."});
     return options;
 }
 
-/// In the folder that goes with the build; otherwise Zig keeps everything that it ever made.
+/// Runs the command in the build folder. Zig's caches go there too: anywhere else they would stay for ever.
 base::Command in_build_folder(base::Command command, CompilerKind kind, const path& folder) {
     command.working_dir = folder;
     if (kind == CompilerKind::zig)
@@ -136,7 +136,7 @@ base::Command in_build_folder(base::Command command, CompilerKind kind, const pa
     return command;
 }
 
-/// The most that large functions take. Tables take a tenth of it.
+/// Measured on files with large functions, which take the most. Tables take a tenth of it.
 u64 memory_per_source_byte(CompilerKind kind) {
     return kind == CompilerKind::gcc ? 360 : 280;
 }
@@ -154,7 +154,7 @@ std::vector<Job> weigh_jobs(const path& folder, std::span<const std::string> nam
 struct Failures {
     std::vector<std::string> names;
     std::string first_complaint;
-    /// Whether the log tells of any. A full disk does not take it.
+    /// Whether the log tells of at least one failure. On a full disk it cannot be written.
     bool logged = false;
 };
 
@@ -259,7 +259,8 @@ std::string quoted_lines(std::span<const std::string> names) {
     return text;
 }
 
-/// For a linker that runs in `folder`: a large title has too many objects to name each by its full path.
+/// The objects as arguments for a linker that runs in `folder`. A large title has too many for a command
+/// line, so a file lists them.
 base::Result<std::vector<std::string>> object_arguments(const path& folder, std::span<const path> objects) {
     std::vector<std::string> names;
     for (const path& object : objects) names.push_back(path_argument(object.lexically_relative(folder)));
@@ -284,7 +285,7 @@ base::Result<void> run_linker(const CompilerCommand& compiler, const path& folde
     std::vector<std::string> args;
     if (kind == CompilerKind::gcc) args.push_back("-static-libgcc");
     if (kind == CompilerKind::zig) args.push_back("-mcpu=baseline");
-    // A program with a title linked in has symbols of the same names, and must not capture the library's.
+    // A program with a title linked in has symbols of the same names. The library must use its own.
     if (!base::on_windows) args.push_back("-Wl,-Bsymbolic");
     const bool lies_in_folder = library.parent_path() == folder;
     args.insert(args.end(),

@@ -18,23 +18,23 @@ namespace recompiler {
 
 inline constexpr std::string_view build_log_name = "build.log";
 
-/// The line that says what is wrong, if any does.
+/// The first line that says what is wrong, or an empty text.
 std::string first_complaint(std::string_view compiler_output);
 
-/// A file that takes long.
+/// A file that takes long to compile.
 struct SlowFile {
     std::string name;
     std::chrono::seconds so_far{};
-    /// The compiler was ended, and begins again with the least options.
+    /// The compiler was ended, and begins again with the least optimization.
     bool begun_again = false;
 };
 
 /// Called from several threads at once.
 struct CompileProgress {
-    /// After each file, failed or not. After a false no further file is started; compilers that run are
-    /// waited for.
+    /// Called after each file, failed or not. If it gives false, no further file is started, and the
+    /// compilers that run are waited for.
     std::function<bool(size_t done, size_t total)> file_ended = [](size_t, size_t) { return true; };
-    /// About once a minute, for as long as it is.
+    /// Called about once a minute while a file takes long to compile.
     std::function<void(const SlowFile&)> file_is_slow = [](const SlowFile&) {};
 };
 
@@ -48,7 +48,7 @@ struct CompileLimits {
     std::chrono::milliseconds patience = std::chrono::minutes(10);
 };
 
-/// Every processor, but for one at low priority, and the memory that is free now less a reserve.
+/// All processors, or all but one at low priority, and the memory that is free now less a reserve.
 CompileLimits compile_limits(bool low_priority);
 
 /// `jobs` are names relative to `folder`. Gives their objects, in the same order.

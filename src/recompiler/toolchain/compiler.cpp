@@ -15,7 +15,7 @@ namespace {
 
 constexpr const char* default_compilers[] = {"gcc", "clang", "cc"};
 
-/// For a small library, on a computer that is busy.
+/// How long a compiler may take for the small library that tests it. The computer may be busy.
 constexpr std::chrono::seconds max_check_time{60};
 
 constexpr std::string_view compilers_to_install =
@@ -49,7 +49,8 @@ bool builds_library(const CompilerCommand& compiler, const std::filesystem::path
     return run && run->succeeded() && base::DynamicLibrary::open(folder / library);
 }
 
-/// One without its headers or its linker, or for another processor, tells its version all the same.
+/// Whether the compiler can build a library that loads here. Without its headers or its linker, or when it
+/// builds for another processor, a compiler tells its version all the same.
 bool can_build(const CompilerCommand& compiler, const KeepRunning& keep_running) {
     static std::atomic<u32> checks = 0;
     const auto folder = work_root() / fmt::format("check-{}-{}", base::own_process_id(), ++checks);

@@ -36,13 +36,13 @@ base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>
 /// What the variable CC says, untested; without it the first of gcc, clang and cc that can build a library.
 std::optional<CompilerCommand> search_compiler(const KeepRunning& keep_running = {});
 
-/// A text as CC holds it: the path of something that exists, spaces and all, or else words without any
-/// quoting. Nothing for a blank one.
+/// Reads a command as CC holds it: the path of something that exists, spaces and all, or else words without
+/// any quoting. Nothing for a blank text.
 std::optional<CompilerCommand> parse_compiler_command(std::string_view text);
 
 bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
 
-/// Those that need options of their own.
+/// The compilers that need options of their own, and all others.
 enum class CompilerKind : u8 { gcc, zig, other };
 CompilerKind kind_of(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
 

@@ -11,7 +11,7 @@ namespace {
 
 using std::filesystem::path;
 
-/// Numbered names for old libraries; the number after them is the last resort.
+/// Old libraries get names with numbers below this. If all of these are in use, this number is tried too.
 constexpr int old_name_count = 16;
 
 void try_to_remove(const path& file) {
@@ -23,7 +23,8 @@ path old_name(const path& target, int number) {
     return path(target) += fmt::format(".old{}", number);
 }
 
-/// Old libraries that a program still holds cannot be removed, and keep their names.
+/// The name for the library that is replaced. Removes older ones, except those that a program still has
+/// loaded.
 path make_room_for_old(const path& target) {
     for (int number = 0; number < old_name_count; ++number) try_to_remove(old_name(target, number));
     int number = 0;
@@ -51,7 +52,7 @@ base::Result<void> copy_into_place(const path& built, const path& target) {
     TRY(library);
 
     const path fresh = path(target) += ".new";
-    // Once it has the library's name, a power cut must not leave it without its pages.
+    // The file gets the library's name next, and must not lack any of its pages after a power cut.
     base::Result<void> result = base::write_file_durably(fresh, library->bytes());
     if (result) result = move_into_place(fresh, target);
     // Half a copy would only keep a full disk full.

@@ -7,14 +7,15 @@
 
 namespace recompiler {
 
-// These only form paths.
+// The two functions below only form paths.
 
-/// For all that can be thrown away once it is used.
+/// The folder for everything that can be deleted after use.
 std::filesystem::path work_root();
 /// Holds a title's sources, objects and freshly linked library.
 std::filesystem::path work_dir(u64 program_id);
 
-/// Renames `fresh` to `target`, also while a program has that loaded. A failure leaves the old one in place.
+/// Renames `fresh` to `target`, even while a program has the old library loaded. A failure leaves the old one
+/// in place.
 base::Result<void> replace_library(const std::filesystem::path& fresh, const std::filesystem::path& target);
 
 /// Gives the installed library's path. A program that has the old library loaded goes on with it, and a
