@@ -13,7 +13,7 @@ namespace {
 constexpr ResultCode no_such_title{0xD8A083FA};
 constexpr u32 max_list_length = 0x10000;
 
-// What the title is given; each is 24 bytes.
+// The records that the title is given, 24 bytes each.
 struct ContentInfo {
     u16 index, type;
     u32 id;
@@ -85,7 +85,7 @@ void list_contents(System& system, CommandBuffer request) {
     reply_words(request, {written});
 }
 
-/// A title that is not there leaves its place in the output alone, and fails the whole request.
+/// For a title that is not installed, the output stays as it is and the whole request fails.
 template <auto version_of> void get_title_infos(System& system, CommandBuffer request) {
     constexpr u32 title_kind = 0x40;
     const u32 count = std::min(request[2], max_list_length), ids = request[4], output = request[6];

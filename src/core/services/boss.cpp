@@ -16,7 +16,7 @@ constexpr ResultCode no_such_data{0xC8A0F843};
 constexpr u16 task_count_property = 0x35, task_ids_property = 0x36;
 constexpr u32 max_property_size = 0x10000;
 
-/// Success, the values, and the request's buffer descriptors as they came.
+/// Replies with success, the values, and the request's buffer descriptors as they came.
 void boss_reply(CommandBuffer request, std::initializer_list<u32> values) {
     const u32 header = request[0], translated = translate_word_count(header);
     std::vector<u32> words = {ipc_header(request.command, static_cast<u32>(1 + values.size()), translated),

@@ -20,7 +20,8 @@ std::string_view type_name(u32 type) {
     return type < std::size(names) ? names[type] : "unknown";
 }
 
-/// Behind two title ids; what it is depends on the error's type.
+/// The word at which the error's details begin, after two title ids. What they are depends on the error's
+/// type.
 constexpr u32 details = 9;
 
 void log_exception(CommandBuffer request) {

@@ -38,7 +38,7 @@ void get_my_mii(System&, CommandBuffer request) {
     reply_words(request, std::bit_cast<std::array<u32, 24>>(console_mii()));
 }
 
-/// Nobody's code becomes a friend's.
+/// No friend code is known, so each is answered with zeros.
 void unscramble_friend_codes(System&, CommandBuffer request) {
     const u32 count = std::min(request[1], max_friends);
     reply_with_static_buffer(request, {}, {}, count * u32{sizeof(u64)});
@@ -62,7 +62,7 @@ constexpr Command commands[] = {
     {0x000E, "GetMyNcPrincipalId",        answer<0>},
     {0x000F, "GetMyComment",              answer_zeros<9>},
     {0x0011, "GetFriendKeyList",          answer<0>},
-    // Questions about the friends of an empty list.
+    // These ask about friends, of whom there are none.
     {0x0012, {}, acknowledge}, {0x0013, {}, acknowledge}, {0x0014, {}, acknowledge},
     {0x0015, {}, acknowledge}, {0x0016, {}, acknowledge}, {0x0017, {}, acknowledge},
     {0x0018, {}, acknowledge}, {0x0019, {}, acknowledge}, {0x001A, {}, acknowledge},

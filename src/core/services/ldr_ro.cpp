@@ -84,7 +84,7 @@ u32 place_by_mirror(memory::Memory& memory, const Placement& place) {
 u32 place_by_copy(System& system, const Placement& place) {
     if (place.stays_in_buffer()) return place.buffer;
     if (const CroCopy* earlier = find_copy(system, place.wanted)) {
-        // It is not written back: its buffer may hold the new image by now.
+        // The earlier module is not written back: its buffer may hold the new image by now.
         unlink_module(system, place.wanted);
         free_copy(system, place.wanted, *earlier);
     }

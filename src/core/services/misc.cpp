@@ -15,7 +15,7 @@ namespace {
 constexpr u32 max_step_hours = 0x8000;
 constexpr u32 max_random_bytes = 0x100000;
 constexpr u32 full_battery = 5;
-/// Of a daemon; 0 would be busy.
+/// A daemon's status; 0 would mean that it is busy.
 constexpr u32 suspended = 3;
 
 /// Settings for a connection that is never made.

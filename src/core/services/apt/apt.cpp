@@ -103,14 +103,15 @@ std::optional<ObjectId> capture_memory(System& system, u32 requested_size) {
     return block->id;
 }
 
-/// Whether it is the request for memory to capture the screens in, to the home menu or a prepared applet.
+/// Whether the signal asks for memory to capture the screens in, which the home menu or a prepared applet
+/// provides.
 bool asks_for_memory(const AptState& apt, u32 destination, AppletSignal signal) {
     if (signal == AppletSignal::request)
         return destination == applet_id::home_menu || destination == apt.library_applet;
     return signal == AppletSignal::system_request && destination == applet_id::home_menu;
 }
 
-/// Nobody listens to anything else.
+/// Only answers a request for capture memory: nobody listens to anything else.
 void send_parameter(System& system, CommandBuffer request) {
     const u32 destination = request[2];
     if (asks_for_memory(system.apt, destination, AppletSignal{request[3]})) {
@@ -156,7 +157,7 @@ void cancel_library_applet(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
-/// The console's own programs are not here: each is over at once, and the title takes the GPU back.
+/// System applets are not emulated: each is over at once, and the title takes the GPU back.
 void start_system_applet(System& system, CommandBuffer request) {
     set_parameter(system, {request[1], applet_id::application, AppletSignal::wake_up_by_exit});
     reply_success(request);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr base::Log logger{"morvek_core::services::apt"};
 
-/// The block's first word.
+/// What the block's first word says.
 constexpr u32 status_loaded = 2;
 
 } // namespace

@@ -28,7 +28,7 @@ constexpr u32 initial_text_offset = 0x120, result = 0x138, text_offset = 0x144, 
 constexpr u32 number_pad = 2;
 constexpr size_t label_units = 17, max_extra_keys = 2, hint_units = 65;
 constexpr u64 max_length_without_memory = 64;
-/// The configuration counts in 16 bits, while a block may claim any size.
+/// A block may claim any size, but the configuration counts a text's units in 16 bits.
 constexpr u64 max_initial_units = 0x10000;
 
 /// Up to the first zero unit.
@@ -93,7 +93,7 @@ std::string debug_text(const KeyboardRequest& request) {
                        rules[static_cast<size_t>(request.valid)]);
 }
 
-/// The buttons of all three kinds of keyboard are numbered through: 0; 1 and 2; 3 to 5.
+/// The title gets the button as one number: 0 with one button, 1 or 2 with two, 3 to 5 with three.
 u32 result_of_button(size_t button, size_t button_count) {
     return static_cast<u32>(button_count * (button_count - 1) / 2 + button);
 }

@@ -1,4 +1,4 @@
-// A session on an open file, which acts as an empty one once it was closed.
+// A session on an open file, which acts as an empty file once it is closed.
 #include "base/bytes.h"
 #include "base/file_map.h"
 #include "base/files.h"
@@ -21,10 +21,10 @@ using file_source::ImageRange;
 using file_source::Layered;
 using file_source::Owned;
 
-/// As much as a console has memory.
+/// As much as a console has memory; no title can write more at once.
 constexpr u32 max_write_size = 256 << 20;
 constexpr u32 max_read_buffer_size = 4 << 20;
-/// Of what all of a title's open files hold in memory.
+/// How much memory all of a title's open files may take together.
 constexpr u64 max_owned_size = 256 << 20;
 
 constexpr u32 mapped_buffer_descriptor(u32 size, u32 permissions) {
@@ -41,7 +41,8 @@ HostFile* host_file_of(FsService& service, CommandBuffer request) {
     return file ? std::get_if<HostFile>(&file->source) : nullptr;
 }
 
-/// Carries `size` bytes, which the file has by its own account, to the title. Each call gives the count.
+/// Copies `size` bytes of a file to the title. Each overload gives how many there were, as a file may be
+/// shorter than it says.
 struct Transfer {
     u32 operator()(const file_source::ImageRange& range) const {
         const auto bytes = base::slice(range.image->bytes(), fs::saturating_add(range.start, offset), size);
@@ -90,8 +91,9 @@ u32 read_into_guest(System& system, const FileSource& source, u64 offset, u32 si
     return std::visit(Transfer{system, offset, available, destination}, source);
 }
 
-/// Titles count on their other threads running while one loads. Transfers of one medium queue behind each
-/// other, but none waits longer than it takes: music goes on while a level loads.
+/// Makes the thread sleep as long as a console would need, because titles count on their other threads
+/// running meanwhile. Transfers of one medium queue behind each other, but none waits longer than it takes
+/// itself: music goes on while a level loads.
 void wait_for_medium(System& system, u64& busy_until, u64 count) {
     constexpr u64 ns_per_byte = 94;
     constexpr u64 shortest_transfer_ns = 80'346;
@@ -145,7 +147,7 @@ void tell_of_failure(System& system, const HostFile& host, u64 size, ResultCode 
         tell_if_host_failed(system, result);
 }
 
-/// What cannot be written at all takes no byte, and succeeds.
+/// A file that can never be written takes no bytes, and the title is told of success.
 void write_file(System& system, CommandBuffer request) {
     const u32 size = request[3];
     const u32 source = request[6];
@@ -170,15 +172,14 @@ u64 owned_size(const FsService& service) {
     return size;
 }
 
-/// Asked before a file is copied: a copy that is then refused would hold up the frame like any other.
+/// Called before a file is copied: copying one that is then refused would hold up the frame as well.
 FsOutcome<> require_memory(const FsService& service, std::string_view name, u64 size) {
     if (size == 0 || size + owned_size(service) <= max_owned_size) return {};
     fs_log.error("fs: {} does not open, the title has too many files in memory", name);
     return fs_result::host_failure;
 }
 
-/// `size` bytes, which the file has by its own account, as a file of their own. Only those of the title's
-/// image stay where they are.
+/// `size` bytes of a file as a file of their own. They are copied, unless they lie in the title's image.
 FsOutcome<FileSource> part_of(const FsService& service, const OpenFile& file, u64 start, u64 size) {
     const FileSource& source = file.source;
     if (auto range = part_in_image(source, start, size)) return std::move(*range);
@@ -195,7 +196,7 @@ FsOutcome<FileSource> part_of(const FsService& service, const OpenFile& file, u6
     return part;
 }
 
-/// For an archive that lies in a file.
+/// Titles open an archive that lies in a file this way.
 void open_part(System& system, CommandBuffer request) {
     const OpenFile* file = file_of(system.fs, request);
     if (!file) return reply_result(request, fs_result::unknown_handle);

@@ -18,9 +18,10 @@ using namespace std::chrono_literals;
 using Path = std::filesystem::path;
 using Time = std::filesystem::file_time_type;
 
-/// The coarsest clock by which a file system notes changes: a second one may leave the time as it was.
+/// File systems may count the time of a change in steps as long as this, so a second change may leave the
+/// time as it was.
 constexpr auto coarsest_clock = 2s;
-/// So names that were read just after a change are only good for a moment.
+/// That is why names that were read just after a change are trusted no longer than this.
 constexpr auto moment = 1s;
 constexpr size_t max_folders = 8;
 
@@ -28,11 +29,11 @@ struct Folder {
     Path path;
     /// When somebody last changed it, and when its names were read.
     Time changed, read;
-    /// Each behind its form in lower case.
+    /// Each name in lower case, and then as it is.
     std::set<std::pair<std::string, std::string>> names;
 };
 
-/// The one that was used last comes first.
+/// The folder that was used last comes first.
 thread_local std::list<Folder> folders;
 
 std::optional<Time> time_of_change(const Path& folder) {
@@ -73,7 +74,7 @@ Folder read_names(const Path& path) {
 } // namespace
 
 std::optional<Path> find_in_any_case(const Path& path, std::string_view name) {
-    // Windows itself does not mind either.
+    // Windows itself ignores case.
     if (base::on_windows) return std::nullopt;
     Folder* folder = find_current(path);
     if (!folder) {

@@ -13,7 +13,8 @@ namespace core {
 
 namespace {
 
-/// Enough of a path to have it refused as too long: what is cut off must never make it name something else.
+/// One character more than a path may have: a longer path is then refused, where a shortened one could name
+/// something else.
 constexpr u32 max_characters = max_path_length + 1;
 
 std::vector<u8> first_bytes(memory::Memory& memory, u32 address, u32 size, u32 limit) {

@@ -21,7 +21,7 @@ struct TitlePart {
     std::string name = ".code";
 };
 
-/// The part that the words of a file's path name from `first` on.
+/// The part that a file's path names, in its words from `first` on.
 TitlePart read_part(memory::Memory& memory, GuestPath path, u32 first) {
     constexpr u32 name_length = 8;
     TitlePart part{SelfNcchPath{read_word(memory, path.address, first)}};

@@ -26,7 +26,8 @@ constexpr Country countries[] = {
 };
 
 constexpr u32 language_count = 16;
-/// A record's place in the alphabet, one byte for each language. The only record is the first everywhere.
+/// Says how a record sorts in each language, with a byte each. There is only one record, which is always the
+/// first.
 constexpr size_t sort_order_size = language_count;
 
 constexpr std::string_view mii_resource_name = "CFL_Res.dat";
@@ -99,7 +100,8 @@ Bytes mii_resources(const std::optional<std::filesystem::path>& data_dir) {
     return Bytes(stand_in_size);
 }
 
-/// The console's files lie below a nameless directory, where some titles begin, and others in the root.
+/// Puts each file both into the root and below a nameless directory, where a console has it: some titles
+/// start from one, some from the other.
 Bytes build_archive(std::vector<fs::RomFsImageEntry> entries) {
     const size_t count = entries.size();
     for (size_t index = 0; index < count; ++index)
@@ -129,7 +131,7 @@ Bytes region_manifest_archive() {
 
 Bytes shared_font_archive(const std::optional<std::filesystem::path>& data_dir) {
     const Bytes font = lz_container(shared_font_file(data_dir));
-    // Titles look for it in the root itself, unlike the files of the other archives.
+    // Titles look for the font in the root itself, unlike the files of the other archives.
     std::array root{fs::RomFsDirNode{.files = {0}}};
     std::array files{fs::RomFsFileNode{.name = "cbf_std.bcfnt.lz", .data_size = font.size()}};
     Bytes image = fs::build_romfs_metadata(root, files);

@@ -33,7 +33,7 @@ constexpr Section gyroscope_section = {3, 0x158, 0x170, 0x178, 32};
 /// ZL and ZR belong to the infrared services.
 constexpr u32 own_buttons = 0xF0000FFF;
 constexpr unsigned circle_direction_shift = 28;
-/// A reading of 41 is a direction, so a light push moves through menus.
+/// From a reading of 41 on, the stick counts as held in a direction, so a light push moves through menus.
 constexpr f32 circle_direction_part = 40.5f / stick_range;
 
 struct TouchEntry {

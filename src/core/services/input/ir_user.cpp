@@ -54,7 +54,7 @@ public:
 
 private:
     memory::Memory& memory;
-    /// Of no bytes while the title has given none.
+    /// Has no bytes while the title has given no block.
     SharedMemory block;
 };
 

@@ -23,7 +23,7 @@ constexpr u32 cells_across = 10, cells_per_sheet = cells_across * cells_across,
               cell_pitch = glyph_cell_size + 1;
 constexpr u16 alpha4_format = 0xB;
 
-/// Code points in a row from which a map of their own is worth it.
+/// So many code points in a row are worth a map of their own.
 constexpr size_t shortest_direct_run = 16;
 enum class MapMethod : u16 { direct = 0, scan = 2 };
 

@@ -16,7 +16,7 @@ constexpr u8 ssid_element = 0, vendor_element = 0xDD;
 constexpr std::array<u8, 8> hidden_ssid{};
 constexpr std::array<u8, 3> marker_data = {0x0A, 0x00, 0x00};
 
-/// Of the network record, from its vendor header on. A digest follows them.
+/// How much of the network record is announced, from its vendor header on. A digest follows it.
 constexpr size_t announced_record_size = 31;
 constexpr size_t digest_size = 20;
 

@@ -16,14 +16,14 @@ using GuestState = DlpGuestRecordState;
 
 constexpr ResultCode bad_channel{0xD8E0AFFD};
 constexpr ResultCode guests_not_ready{0xC8A0AFEA};
-/// The commands that act on a guest and those that ask about one differ in how they miss it.
+/// The answers when there is no such guest: to a command that would change it, and to one that asks about it.
 constexpr ResultCode no_guest_to_change{0xC880AFFA};
 constexpr ResultCode no_guest_to_describe{0xC880AFEF};
 
 /// Titles ask at their start whether they are a child, wherever they run.
 constexpr u16 child_question = 0x000E;
 
-/// The one that the request's first word names.
+/// The guest that the request's first word names.
 DlpGuestRecord* named_guest(DlpServer& server, CommandBuffer request) {
     const auto guest =
         std::ranges::find(server.guest_records, static_cast<u16>(request[1]), &DlpGuestRecord::node_id);
@@ -45,7 +45,7 @@ std::optional<DlpChildInfo> child_on_card(const LoadedTitle& title) {
     return range ? describe_child(card.subspan(range->offset, range->size)) : std::nullopt;
 }
 
-/// Few games that come as something else than a card have their child in them.
+/// Describes the child in the file that the player decrypted, for games whose own file has none.
 std::optional<DlpChildInfo> decrypted_child(const BootConfig& config) {
     if (!config.dlp_child_file) return std::nullopt;
     const auto image = fs::RomImage::open(*config.dlp_child_file);

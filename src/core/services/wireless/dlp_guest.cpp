@@ -49,7 +49,7 @@ void on_piece(DlpGuest& guest, const wireless::DlpPiece& piece) {
     if (!is<dlp_state::Downloading>(session) || piece.total > max_dlp_child_size ||
         piece.offset > buffer.size())
         return;
-    // A host that has loaded a state repeats some, and divides the rest in another way.
+    // A host that has loaded a state repeats some bytes, and divides the rest into other pieces.
     const u64 known = std::min<u64>(buffer.size() - piece.offset, piece.data.size());
     if (buffer.empty()) {
         buffer.reserve(piece.total);
@@ -125,7 +125,7 @@ void dlp_guest_join(DlpGuest& guest, const MacAddress& host, std::vector<u8> nod
     dlp_guest_leave(guest);
     guest.session = DlpSession{.host = host, .has_child = has_child};
     tell_host(guest, wireless::DlpJoin{std::move(node)});
-    // An offer outlasts its host by some seconds.
+    // The host may have gone already, as its offer outlasts it by some seconds.
     link_repeat_members(guest.link);
 }
 

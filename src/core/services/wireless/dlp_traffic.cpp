@@ -13,8 +13,8 @@ namespace {
 using GuestState = DlpGuestRecordState;
 
 constexpr u64 offer_period = cycles_per_second;
-/// The child shares the line with a match, whose data is lost when it waits for long. So little is handed
-/// over at a time, and nothing while something waits.
+/// The child shares the line with a match, whose data is lost when it waits for long. So no more than this is
+/// handed over at a time, and nothing while as much still waits to be sent.
 constexpr u64 bytes_at_a_time = 0x1000;
 
 DlpGuestRecord* find_guest(DlpServer& server, const MacAddress& mac) {
@@ -32,7 +32,7 @@ std::optional<u16> free_node_id(const DlpServer& server) {
     return std::nullopt;
 }
 
-/// A child of no bytes, or of more than guests accept, would be waited for for ever.
+/// Refuses a child that is empty, or larger than guests accept: they would wait for it for ever.
 base::Result<std::vector<u8>> read_child_file(const std::filesystem::path& path) {
     const auto size = base::size_of_file(path);
     TRY(size);
@@ -105,8 +105,8 @@ void send_due_offer(System& system) {
                                  .sends_child = system.config.dlp_child_file.has_value()}});
 }
 
-/// The one that has the least comes first, or a slow line would leave it nothing until the others have it
-/// all.
+/// The guest that has the least comes first. Otherwise, on a slow line, it would get nothing until the others
+/// have the whole child.
 DlpGuestRecord* next_to_receive(DlpServer& server) {
     DlpGuestRecord* next = nullptr;
     for (DlpGuestRecord& guest : server.guest_records)
@@ -114,8 +114,8 @@ DlpGuestRecord* next_to_receive(DlpServer& server) {
     return next;
 }
 
-/// On a quick line the messages grow: a guest that is busy for a moment has room for only so many, and one
-/// that misses any never gets its child.
+/// On a fast line the messages become larger rather than more frequent: a guest that is busy for a moment has
+/// room for only so many, and one that misses any never gets its child.
 void send_next_pieces(System& system, std::span<const u8> child) {
     const RoomLink& link = *system.room_link;
     TransferPace& pace = link.client->pace;

@@ -28,8 +28,8 @@ bool is_same_network(const UdsState& a, const UdsState& b) {
            network_id_of(a.network) == network_id_of(b.network);
 }
 
-/// Brings the loaded network in line with who is there now, and tells its title and its stations. A number
-/// may belong to somebody else by now.
+/// Brings the loaded network in line with who is there now, and tells its title and its stations. A node's
+/// number may belong to somebody else by now.
 void update_members(System& system, const UdsState& before) {
     UdsState& uds = system.uds;
     const size_t loaded = uds.peers.size();

@@ -70,7 +70,7 @@ void update_attributes(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
-/// A host and the others each have a command of their own for it.
+/// The host and the other stations each have a command of their own for this.
 template <bool as_host> void end_network(System& system, CommandBuffer request) {
     if (is_hosting(system.uds) != as_host) return reply_result(request, uds_result::wrong_role);
     uds_network_down(system, system.uds.connection.reason);
@@ -123,15 +123,15 @@ void complete_record(std::span<u8> record, const MacAddress& host) {
     data_size = std::min(data_size, max_application_data_size);
 }
 
-/// The commands of the console's first year carry the record up to its application data in their own words,
-/// and what else they say follows it.
+/// The commands of the console's first year carry the record, up to its application data, in the request's
+/// own words. Their other arguments follow it.
 std::vector<u8> read_record_in_words(CommandBuffer request) {
     std::vector<u8> record(network_record_size);
     request.memory.read_bytes(request.address(1), std::span(record).first(4 * words_of_record));
     return record;
 }
 
-/// The host may only be paused, and would still admit this console.
+/// Also tells the host, which may only be paused and would then still admit this console.
 void give_up_join(System& system) {
     if (system.uds.pending_join) uds_network_down(system, system.uds.connection.reason);
 }

@@ -1,4 +1,4 @@
-// The periodic half of "nwm::UDS". Every message is a stranger's: it counts only in the status and from the
+// The periodic half of "nwm::UDS". Messages come from strangers: each counts only in the status and from the
 // station that it belongs to, and is cut to size before it is kept.
 #include <algorithm>
 #include <bit>
@@ -27,15 +27,15 @@ std::vector<Peer> bounded(std::vector<Peer> peers) {
     return peers;
 }
 
-/// Any member can send packets that come to nothing, as fast as its line allows. One line tells of the first,
-/// the second, the fourth and so on.
+/// Whether to log a packet that came to nothing. A member can send them as fast as its line allows, so only
+/// its first, second, fourth and so on get a line.
 bool is_worth_a_line(UdsState& uds, const MacAddress& sender) {
     if (uds.useless_packets.size() >= max_spectators) uds.useless_packets.clear();
     return std::has_single_bit(++uds.useless_packets[sender]);
 }
 
 void on_beacon(UdsState& uds, const MacAddress& sender, wireless::Beacon& beacon) {
-    // A larger one would take the room of all the others when a title scans.
+    // A larger beacon would take the room of all the others when a title scans.
     if (is_hosting(uds) || beacon.frame.size() > max_beacon_size) return;
     if (has_joined(uds) && is_host(uds, sender)) {
         const auto data = announced_application_data(beacon.frame);
@@ -211,7 +211,7 @@ void notice_departures(System& system, const RoomArrivals& arrivals) {
     for (const MacAddress& guest : gone) dlp_on_message(system, guest, wireless::DlpLeave{});
 }
 
-/// Beacons keep to the grid that hosting began, and a long pause is followed by one, not by a burst.
+/// Beacons stay in step with the first one, and a long pause is followed by one, not by a burst.
 void send_due_beacon(System& system) {
     UdsState& uds = system.uds;
     const u64 now = system.cpu.cycles;
@@ -226,7 +226,7 @@ void expire_join(System& system) {
     const UdsState& uds = system.uds;
     if (!uds.pending_join || system.cpu.cycles < uds.pending_join->deadline) return;
     uds_logger.info("uds: the host never answered");
-    // It may only be paused, and would still admit this console.
+    // The host may only be paused, and would then still admit this console.
     uds_network_down(system, uds.connection.reason);
 }
 

@@ -50,7 +50,7 @@ Runs output_runs(Y2rTransfer transfer, u64 size) {
     return {transfer.address, size, unit, unit + transfer.gap};
 }
 
-/// What the parameters come to. The transfers that the input format does not use are empty.
+/// The conversion that the parameters ask for. The transfers that the input format does not use are empty.
 struct Conversion {
     u32 width = 0, height = 0;
     u32 sample_size = 1, pixel_size = 0;
@@ -203,7 +203,7 @@ void convert_strip(const Planes& planes, const Conversion& job, const Y2rParams&
     }
 }
 
-/// `pack` gives the bytes of one pixel. They take the place of the strip's own, which are no fewer.
+/// Replaces the strip's pixels by what `pack` makes of them, which takes no more bytes than they do.
 template <class Pack> void pack_in_place(std::span<u32> strip, Pack pack) {
     using Packed = std::array<decltype(pack(0)), tile_size>;
     u8* bytes = reinterpret_cast<u8*>(strip.data());
