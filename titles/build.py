@@ -20,7 +20,8 @@ GCC = ["arm-none-eabi-gcc", "-march=armv6k", "-mfpu=vfpv2"]
 LANGUAGES = {".c": ["-std=gnu11"], ".cpp": ["-std=gnu++20", "-fno-exceptions", "-fno-rtti"], ".S": []}
 C_FLAGS = ["-O2", "-ffreestanding", "-ffp-contract=off", "-ffunction-sections", "-fdata-sections",
            "-Wall", "-Wextra", "-Werror", f"-I{RUNTIME}"]
-# This processor's Thumb has no float instructions. Both pass floats in core registers, so they link together.
+# This processor's Thumb has no float instructions. ARM and Thumb code both pass floats in core registers, so they
+# link together.
 ARM = ["-marm", "-mfloat-abi=softfp"]
 THUMB = ["-mthumb", "-mfloat-abi=soft"]
 

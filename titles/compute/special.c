@@ -20,7 +20,7 @@ u32 media_checksum(u32 rounds) {
     return sum;
 }
 
-/// Gives 0 when it stored.
+/// Gives 0 if the value was stored.
 static u32 store_exclusive(u32* place, u32 value) {
     u32 status;
     __asm__ volatile("strex %0, %1, [%2]" : "=&r"(status) : "r"(value), "r"(place) : "memory");

@@ -5,7 +5,7 @@
 
 enum { BELL_LENGTH = 2 * SOUND_RATE, ATTACK_LENGTH = SOUND_RATE / 200, VOICE_COUNT = 12 };
 
-/// The bell is a G of 390 Hz: so many samples hold one period of it.
+/// How many samples hold one period of the bell, a G of 390 Hz.
 enum { PERIOD = 84 };
 
 /// G, B, A, D, E and the G above.
@@ -18,7 +18,7 @@ void create_chimes(void) {
     make_sine(tone, PERIOD, 1, 9000);
     make_sine(overtone, PERIOD, 3, 1800);
 
-    // Both die away, the overtone much sooner.
+    // The tone and its overtone die away, the overtone much sooner.
     open_sound();
     bell = allocate_linear(BELL_LENGTH * sizeof *bell);
     float tone_level = 1, overtone_level = 1;
@@ -31,7 +31,7 @@ void create_chimes(void) {
 }
 
 void ring_chime(u32 face, float loudness) {
-    // The faces stand from left to right, as their lamps do.
+    // The chimes come from left to right, like their faces' lamps.
     static u16 rung;
     const u32 voice = rung++ % VOICE_COUNT;
     const float right = 0.3f + 0.4f * face / (FACE_COUNT - 1);

@@ -57,7 +57,7 @@ static const Light lights[] = {
 };
 static const u32 ambient_light = 0x484858;
 
-/// Takes the face that looks along z to its place.
+/// The rotation that takes a face from looking along z to its place.
 static Vec4 face_rotation(u32 face) {
     return face < 4 ? rotation(0, 1, 0, face / 4.0f) : rotation(1, 0, 0, face == 4 ? -0.25f : 0.25f);
 }

@@ -28,7 +28,7 @@ static Offset offset_from_band(float x, float y) {
     const float from_x = u - (right ? CELL_SIZE : 0), from_y = v - (right != turned ? CELL_SIZE : 0);
     const float beyond = 1 - radius / square_root(from_x * from_x + from_y * from_y);
 
-    // What lies outside the cells rounds the ends of the bands off.
+    // Outside the cells, the distance from them is added, which rounds the ends of the bands off.
     return (Offset){from_x * beyond + x - MARGIN - inside_x, from_y * beyond + y - MARGIN - inside_y};
 }
 

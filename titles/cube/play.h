@@ -6,7 +6,7 @@
 #include "input.h"
 
 typedef struct {
-    /// On top of the cube's own slow turn.
+    /// Added to the cube's own slow turn.
     Vec4 turn, lean;
     float height;
 

@@ -13,7 +13,7 @@ typedef struct {
     u32 count, capacity; ///< set `count` to 0 to start afresh
 } Shapes;
 
-/// What is added beyond so many triangles is left out.
+/// Has room for that many triangles, and leaves out what is added beyond them.
 Shapes create_shapes(u32 triangles);
 
 /// Over the whole width, from one colour at `top` to another at `bottom`.

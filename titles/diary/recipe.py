@@ -1,4 +1,4 @@
-"""As diary/commits.cxi, and as diary/rests.cxi, which never commits."""
+"""The title comes as diary/commits.cxi, and as diary/rests.cxi, which never commits."""
 
 
 def build(title):

@@ -5,7 +5,7 @@
 
 u32 mix(u32 sum, u32 value);
 
-/// Mixes a value and the clock into the tally, which so tells of every event's order and time.
+/// Mixes a value and the clock into the tally, so that it shows the order and time of every event.
 void note(u32 value);
 u32 tally(void);
 

@@ -10,7 +10,7 @@
 enum { STATIC_AT = 0x600000, FIRST_MODULE_AT = 0x700000, MODULE_STEP = 0x11000 };
 enum { FRAMES_A_PICTURE = 40, FRAMES_A_MESSAGE = 35, FRAMES_A_PLACE = 110 };
 
-/// The console fills it in.
+/// The console fills this in when it loads the module.
 u32 (*volatile imported_churn)(u32);
 
 u32 not_loaded(void) {

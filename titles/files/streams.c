@@ -1,5 +1,5 @@
-// Four threads read the RomFS through a session each of one open file. Three close theirs when they are done,
-// the first opened among them, and the last reads on.
+// Four threads read the RomFS, each through a session of its own on one open file. All but the last close
+// theirs when they are done, even the one that was opened first, and the last reads on.
 #include "scenes.h"
 
 enum { streams = 4, priority = 0x20, piece_size = 512 };

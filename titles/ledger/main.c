@@ -12,7 +12,7 @@ static u32 random_below(u32* state, u32 end) {
     return (u32)((u64)*state * end >> 32);
 }
 
-/// As often short as long.
+/// Short numbers are as likely as long ones.
 static u32 random_size(u32* state, u32 most_bits) {
     return random_below(state, 2u << random_below(state, most_bits));
 }
@@ -68,7 +68,7 @@ int main(void) {
         svc_create_event(&objects[one_shot + type], type);
     svc_create_timer(&objects[timer], RESET_ONE_SHOT);
 
-    // Alone first, which leaves a host the most freedom.
+    // At first one thread works alone, which leaves a host the most freedom.
     work(worker_count);
 
     static u64 stacks[worker_count][stack_words];

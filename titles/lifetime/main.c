@@ -98,7 +98,7 @@ static void close_everything(void) {
     for (u32 i = 0; i < COUNT_OF(left); ++i) must(svc_close_handle(left[i]), "closing the applet manager");
 }
 
-/// Whoever comes in front may show the title's last picture behind itself, and says where to leave it.
+/// The applet may show the title's last picture behind itself, so the title asks where to leave that.
 static void step_aside(u32 applet) {
     static u32 size;
     REQUEST(apt, ipc_header(APT_SEND_PARAMETER, 4, 4), APPLICATION, applet, ASK_FOR_CAPTURE_MEMORY,
@@ -165,7 +165,7 @@ static void play_scene(PixelFormat format) {
     }
     wait_for_input();
     print("scene %u\n", ++scene);
-    // Whoever reads the line at the frame's end finds its picture.
+    // The picture stays until the end of the frame in which the line is printed.
     gsp_wait_vblank();
 }
 

@@ -30,7 +30,7 @@ typedef struct {
 } NetworkRecord;
 _Static_assert(sizeof(NodeRecord) == 40 && sizeof(NetworkRecord) == 0x108, "the service's layouts");
 
-/// With the first of the beacons that were heard.
+/// What a scan gives, with the first of the beacons that were heard.
 typedef struct {
     u32 capacity, size, count;
     u32 entry_size, channel;

@@ -6,7 +6,7 @@
 enum { MAX_NODES = 8, HOST_NODE = 1, PASSPHRASE_SIZE = 9 };
 enum { STATUS_NOT_CONNECTED = 3 };
 
-/// Whose network is wanted, and the way in. A Download Play child is told both by the system.
+/// The host whose network is wanted, and the passphrase. The system tells a Download Play child both.
 typedef struct {
     /// All ones for anybody's.
     u8 host[6];

@@ -25,7 +25,7 @@ def build(title):
     def pack(**options):
         return titlekit.make_cxi(game, program_id=title.program_id, name=title.name, icon=icon, **options)
 
-    # Whoever takes this for the child sends a smaller one.
+    # If a host takes this for the child, its guests get a smaller program.
     demo = titlekit.make_cia([titlekit.make_cxi(child, program_id=title.program_id | 1 << 32, name="demo")])
     card = titlekit.make_cci(pack(romfs={"demo.cia": demo}), manual=files(),
                              child=files(child=titlekit.make_cia([program], icon=icon, encrypted=[0])),

@@ -1,4 +1,4 @@
-"""An executable and three modules, with what the GNU linker makes of two at the addresses where they will be."""
+"""An executable and three modules. For two of them the RomFS also has what the GNU linker makes of them."""
 
 import struct
 import subprocess
@@ -49,7 +49,7 @@ def linked_segments(executable, objects, modules, bases: dict[str, int]) -> byte
     subprocess.run(["arm-none-eabi-ld", "-N", "--no-warn-rwx-segments", "--use-blx", "--no-fix-arm1176", "-e", "mix",
                     "-T", linked.with_suffix(".ld"), "--just-symbols", executable, "-o", linked], check=True)
 
-    # The variables of "tally" live on while "shapes" is away.
+    # The variables of "tally" live on while "shapes" is away, so they are not compared.
     compared = [("shapes", "text"), ("shapes", "rodata"), ("shapes", "data"), ("tally", "text")]
     sections = {each.address: each.data for each in titlekit.Elf(linked.read_bytes()).sections if each.size}
     whole_words = [(at, len(sections[at]) // 4 * 4) for at in map(addresses.get, compared)]

@@ -75,7 +75,7 @@ static void greet_friends(void) {
     print("my presence: %08X\n", presence[0]);
 }
 
-/// As every menu for playing online does, the last step also after a failure.
+/// Takes the steps of every menu for playing online, which also closes the connection after a failure.
 static void go_online(void) {
     static u32 settings[0x200 / 4];
     const Handle ac = open_service("ac:u"), over = new_event();

@@ -19,7 +19,7 @@ enum {
 };
 #define TRANSFER_FORMATS(from, to) ((from) << 8 | (to) << 12)
 
-/// Before anything else here.
+/// To be called before anything else here.
 void gsp_start(void);
 
 /// The screens show nothing new until the next `gsp_start`.

@@ -20,7 +20,7 @@ enum {
     CHANGED_RATE = 1 << 18,
     CHANGED_QUEUE = 1 << 19,
     CHANGED_GAINS = 1 << 25,
-    /// All but the buffers.
+    /// All settings but the buffers.
     CHANGED_SETTINGS = 0x3FE70017,
     CHANGED_MASTER_VOLUME = 1 << 16,
 };

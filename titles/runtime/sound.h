@@ -21,8 +21,8 @@ void close_sound(void);
 void sleep_sound(void);
 void wake_sound(void);
 
-/// Stops a voice and announces all its settings, as most titles do before each sound. Until then its buffers
-/// hold 16-bit samples. The coefficients are those of the ADPCM predictor 0, in 2048ths.
+/// Stops a voice and announces all its settings, as most titles do before each sound. Before the first call,
+/// a voice's buffers hold 16-bit samples. The coefficients are those of the ADPCM predictor 0, in 2048ths.
 void reset_voice(u32 voice, SampleFormat format, i16 first_coefficient, i16 second_coefficient);
 
 /// Switches a voice on, at `rate` source samples for each one played.

@@ -16,7 +16,7 @@ __attribute__((noipa)) u32 coin_worth(void) {
 }
 
 int main(void) {
-    // Printing takes frames, and each frame's cheats write again.
+    // Printing takes several frames, and cheats write again in each of them. So a copy is printed.
     static u32 first_field[COUNT_OF(game.field)];
     memcpy(first_field, (const void*)game.field, sizeof first_field);
     for (u32 i = 0; i < COUNT_OF(first_field); ++i)

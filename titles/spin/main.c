@@ -30,7 +30,7 @@ static void take_lock(void) {
     svc_wait_synchronization_n(&index, &lock, 1, false, FOREVER);
 }
 
-/// One at a time.
+/// Only one helper can run at a time.
 static Handle start_helper(void (*entry)(u32), u32 argument, u32 priority) {
     static u8* stack;
     enum { stack_size = 0x1000 };

@@ -56,7 +56,7 @@ static void play(SampleFormat format, float rate, const u8* samples, u32 piece) 
     start_voice(0, rate, 1, 1);
     u32 next = 0;
     do {
-        // One ahead of the buffer that plays, and three more.
+        // Four buffers at first, and then one more in each frame.
         for (u32 i = 0; i < (next ? 1 : 4) && next < LENGTH; ++i, next += piece)
             queue_buffer(0, 1 + next / piece, samples + next / ADPCM_FRAME * sizes[format], piece, false);
         sound_frame();

@@ -14,9 +14,9 @@ void join_all(void);
 void mark(u32 letter);
 const char* take_marks(void);
 
-/// Rounded, since the last call.
+/// The time since the last call, rounded.
 u32 lap_ms(void);
 
 const char* result_name(Result result);
-/// What a wait that only looks would say.
+/// What a wait with a time-out of 0 would say.
 const char* peek(Handle object);

@@ -2,7 +2,7 @@
 #include "crew.h"
 #include "scenes.h"
 
-/// Too long for one register, and as short as 1 ms for whoever loses the high one.
+/// Needs two registers. Whoever loses the high one waits for just 1 ms.
 #define LONG_TIME ((1ll << 32) + MILLISECONDS(1))
 
 static Handle shared;

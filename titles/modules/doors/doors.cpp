@@ -1,5 +1,5 @@
 // The module with objects of its own. The executable gets the address of the function that constructs them,
-// and that of the count.
+// and that of `open_doors`.
 extern "C" {
 unsigned open_doors;
 void* __dso_handle;

@@ -22,7 +22,7 @@ static u32 calls;
 
 const u32 shape_count = COUNT_OF(corners);
 
-/// Such distances stand in the tables of exceptions, some beside a flag.
+/// The tables of exceptions have distances like these, some beside a flag.
 __asm__(".pushsection .rodata\n"
         ".balign 4\n"
         ".reloc ., R_ARM_PREL31, mix\n"
