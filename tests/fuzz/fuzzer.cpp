@@ -7,7 +7,7 @@
 
 namespace {
 
-/// Log lines are made of the input too, so they are put together, and then dropped.
+/// Log lines contain parts of the input, so they are formatted as usual, and then dropped.
 constexpr base::LogSink nowhere{base::LogLevel::debug, [](base::LogLevel, std::string_view) { return true; },
                                 [](base::LogLevel, std::string_view, std::string_view) {}};
 

@@ -1,4 +1,4 @@
-// Keeps the fuzz targets working, and what they found mended.
+// Keeps the fuzz targets working, and the faults mended that they once found.
 #include <doctest/doctest.h>
 
 #include "base/files.h"

@@ -102,7 +102,7 @@ class MenuCase(WindowCase):
             self.screen().save(Path(folder) / f"{next(self.numbers):02} {name}.png")
 
     def click_at(self, x: int, y: int):
-        """Then the pointer gets out of the way, since it is in the picture."""
+        """Also moves the pointer out of the way afterwards, since it shows in the picture."""
         self.tool("xdotool", "mousemove", x, y, "click", 1, "mousemove", WIDTH - 1, HEIGHT - 1)
 
     def click(self, text: str, below: str | None = None):
@@ -112,7 +112,7 @@ class MenuCase(WindowCase):
         self.tool("xdotool", "key", *keys)
 
     def type_at(self, x: int, y: int, text: str):
-        """Over what the field holds. Letters reach it only once it has lit its ring."""
+        """Replaces what the field holds. Letters reach a field only once its ring is lit."""
         self.click_at(x, y)
         self.eventually(lambda: ACCENT in self.pixels([(right, y) for right in range(x, WIDTH)]).values(), True)
         self.tool("xdotool", "key", "ctrl+a", "type", text)

@@ -17,7 +17,7 @@ class MorvekCase(unittest.TestCase):
         self.settings = self.data / "settings.toml"
 
     def environment(self) -> dict:
-        """Nothing of the desktop answers it. LD_PRELOAD takes our libraries by name: it allows no blanks in a path."""
+        """Keeps the desktop out of the test. LD_PRELOAD takes our libraries by name: it allows no blanks in a path."""
         return {"APPDATA": str(self.data.parent), "LOCALAPPDATA": str(self.folder / "cache"),
                 "DBUS_SESSION_BUS_ADDRESS": "disabled:", "LD_LIBRARY_PATH": str(BUILD / "bin")}
 

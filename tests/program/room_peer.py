@@ -116,7 +116,7 @@ class Line:
         return data
 
     def transmit(self, mac: bytes, *message):
-        """To that station from a member's end, and as from that station from a room's."""
+        """A member sends the message to the station `mac`; a room passes it on as if it came from there."""
         self.say(self.carries_out, mac, encode(WIRELESS, *message))
 
     def await_wireless(self, kind: str) -> tuple:

@@ -33,7 +33,7 @@ def with_body(frame: bytes, body: bytes, checksum: bytes = b"") -> bytes:
 
 
 def with_band_replication(frame: bytes) -> bytes:
-    """A fill element of that kind goes before the three ones that end a frame."""
+    """Puts an empty element of band replication before the three 1 bits that end a frame."""
     bits = "".join(f"{byte:08b}" for byte in frame[7:]).rstrip("0")[:-3] + "110" "0010" "1101" + "0" * 12 + "111"
     bits += "0" * (-len(bits) % 8)
     return with_body(frame, int(bits, 2).to_bytes(len(bits) // 8, "big"))

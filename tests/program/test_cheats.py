@@ -81,7 +81,7 @@ def run_model(lines: list[tuple[int, int]], field: bytearray):
         elif 0xD9 <= kind <= 0xDB:
             data = read(y, 4 >> kind - 0xD9)
         elif kind == 0xDD:
-            skipping = int(y != 0)  # nothing is held
+            skipping = int(y != 0)  # no button is held
 
 
 def random_line(dice: random.Random, home: int) -> tuple[int, int]:

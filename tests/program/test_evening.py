@@ -74,7 +74,7 @@ class Player(MenuCase):
         self.click("Resume")
 
     def free_port(self) -> int:
-        """Nobody else is given it while the test lasts."""
+        """A port that nobody else is given while the test lasts."""
         holder = self.enterContext(socket.socket())
         holder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
         holder.bind(("127.0.0.1", 0))
@@ -144,7 +144,7 @@ class OnLinux(Player):
 
         self.switch_on_a_new_cheat()
         self.expect_coins(9)
-        # Off again, or it would fill the purse of the state too.
+        # The cheat is switched off again, or it would fill the purse of the state too.
         self.choose_in_menu("Cheats")
         self.switch_cheat("off")
         self.expect_coins(9)
@@ -189,7 +189,7 @@ class UnderWine(Player):
         self.start_by_a_double_click(wine)
 
     def start_by_a_double_click(self, wine: dict):
-        """A console would be a second window, named after the program's file."""
+        """No console may open, which would be a second window with the name of the program's file."""
         self.command[1:1] = ["start", "/wait", "/unix"]
         self.start("--mute", **wine)
         self.find_window("^Morvek$")

@@ -16,7 +16,7 @@ class LostGpu(MenuCase):
         manifest = self.put("frail_lvp.json", json.dumps(driver).encode())
         self.put(self.settings, b"resolution = 1\n")
         self.start_display()
-        # The validation layer would count the work that a lost device refused as submitted.
+        # The validation layer would count work as submitted that a lost device has refused.
         self.start("--mute", "--rasterizer", "hardware", TITLES / "coins.cxi", VK_DRIVER_FILES=str(manifest),
                    VK_INSTANCE_LAYERS="", **variables)
         self.expect("shown straight from the GPU")
@@ -36,14 +36,14 @@ class LostGpu(MenuCase):
         self.expect_gone("The GPU stopped working")
 
     def expect_opengl(self):
-        """In a window of its own."""
+        """OpenGL opens a window of its own."""
         self.expect("presenting with OpenGL instead")
         self.find_window("^Morvek")
         self.read_the_notice()
 
     def test_the_game_goes_on_in_software_and_a_reset_takes_the_new_device(self):
         self.play()
-        # It takes the driver a while to come back.
+        # The driver takes a while to come back.
         (self.folder / "lost").write_bytes(b"12345678")
         self.read_the_notice()
         self.take_coin(2)

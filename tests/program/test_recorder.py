@@ -15,7 +15,7 @@ class Recorder(MediaCase):
         self.put("sine.raw", (sine / 32767).astype("<f4").tobytes())
         said = self.run_title("recorder", {}, "microphone = 'Computer'", SDL_AUDIO_DRIVER="disk",
                               SDL_AUDIO_DISK_INPUT_FILE="sine.raw")
-        # It stays on from one recording to the next.
+        # The microphone stays on from one recording to the next.
         self.assertEqual(said.count(f" at {DEVICE_RATE} Hz"), 1)
         self.assertEqual(said.count("the microphone is off"), 1)
 

@@ -12,7 +12,7 @@ from window_case import WindowCase
 
 class Saves(WindowCase):
     def find_page(self) -> int:
-        """All files of the save must have the same one."""
+        """The page that the save has, which must be the same in all of its files."""
         said = self.morvek(TITLES / "diary" / "commits.cxi", "--headless", 20, "--mute").stderr
         pages = re.findall(r"found (\d+)", said)
         self.assertEqual((len(pages), len(set(pages))), (8, 1), said)

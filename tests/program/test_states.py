@@ -28,7 +28,7 @@ class States(MorvekCase):
         return subprocess.check_output([*player, "errands", data, *steps], cwd=self.folder, text=True)
 
     def check_second_half(self, *first_steps, saver=PLAYER, loader=PLAYER):
-        """The title's course in frames 300 to 600, and its memory after them."""
+        """With a save and a load at frame 300, the title must do the same until frame 600 as without."""
         whole = self.play("whole", *first_steps, "play=300", "play=300", "memory", player=saver)
         first_half = self.play("first", *first_steps, "play=300", "save=packed", "save_raw=raw", player=saver)
         self.assertRegex(whole, r"frame 580: \w+\n(.*\n)?sound (?!0{8})\w+ pictures")
@@ -47,7 +47,7 @@ class States(MorvekCase):
 
     def test_the_same_on_the_gpu(self):
         self.check_second_half("hardware")
-        # A renderer that has drawn other pictures at the same addresses forgets them.
+        # After a load, a renderer has forgotten what it drew at the same addresses before.
         after_load = ["load=packed", "play=45", "memory"]
         fresh = self.play("second", "hardware", *after_load)
         self.assertTrue(self.play("second", "hardware", "play=90", *after_load).endswith(fresh))
@@ -70,7 +70,8 @@ class States(MorvekCase):
         printed = self.play("data", "play=50", "save=packed", "save_raw=raw", "memory")
         state, raw = (read_state_file((self.folder / name).read_bytes()) for name in ("packed", "raw"))
         self.assertEqual((state["magic"], raw["magic"]), (b"MORVEKST", b"MORVEKRW"))
-        # With another checksum, the program refuses older states with a riddle instead of their version.
+        # If this changes without a new version, the program refuses older states with a riddle instead of their
+        # version.
         self.assertEqual((state["version"], tables_checksum()), ("0.2.32", "ADAF4776"),
                          "what is saved has changed: raise core/version.h, and put both values here")
         self.assertTrue({**state, "magic": None} == {**raw, "magic": None})

@@ -22,7 +22,7 @@ ETC_STEPS = [(2, 8), (5, 17), (9, 29), (13, 42), (18, 60), (24, 80), (33, 106), 
 
 
 def city_hash(data: bytes) -> int:
-    # Each release puts it in another namespace.
+    # Each release of Abseil puts the function into another namespace.
     name = re.search(rb"\w+CityHash64EPKcm\b", ABSEIL.read_bytes())
     function = ctypes.CDLL(ABSEIL)[name[0].decode()]
     function.restype = ctypes.c_uint64
@@ -30,7 +30,7 @@ def city_hash(data: bytes) -> int:
 
 
 def texture_bytes(format: int) -> bytes:
-    """The title's noise."""
+    """The part of the title's noise that it shows in this format."""
     state, noise = 1, bytearray()
     for _ in range(512 * (format + 1)):
         state = (state * 1664525 + 1013904223) % 2**32

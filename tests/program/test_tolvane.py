@@ -167,7 +167,7 @@ class Tolvane(unittest.TestCase):
         self.assertEqual(entries_of(library), {0x100000, 0x100008})
 
     def test_gcc_comes_back_from_an_unrolled_loop(self):
-        """Left to see that every value depends on all others, GCC 12 takes hours."""
+        """GCC 12 takes hours once it sees that every value depends on all others."""
         layout = Path(__file__).resolve().parents[2] / "titles/runtime/title.ld"
         subprocess.run(["arm-none-eabi-gcc", "-march=armv6k", "-marm", "-O2", "-ffreestanding", "-nostdlib", "-T", layout,
                         self.write("unrolled.c", UNROLLED), "-o", "unrolled.elf"], cwd=self.home, check=True)

@@ -24,6 +24,6 @@ class WideVectors(unittest.TestCase):
             self.assertEqual(re.findall(r"\bvfn?m(?:add|sub)\w+", code), [], name)
 
     def test_no_inline_function_is_offered_to_other_files(self):
-        # The linker keeps any one copy of such a function; this one would crash an older processor.
+        # The linker keeps any one copy of such a function, and this copy would crash an older processor.
         for name, symbols in self.listings("nm", "--demangle"):
             self.assertEqual(re.findall(r"^\w+ W (.*)", symbols, re.MULTILINE), [], name)

@@ -81,7 +81,7 @@ class WindowTest(WindowCase):
         self.do(f"keyup {KEY_A}", "buttons 0")
         self.quit()
 
-        # The title in the slot last saw the button held.
+        # In the saved state, the title last saw the button held, so it tells of the release.
         self.start_marks()
         self.do("key F8", "buttons 0")
         self.expect_picture({(1, 1): RED, (398, 1): GREEN})
@@ -104,7 +104,7 @@ class WindowTest(WindowCase):
         self.do("mousemove 200 50 mousedown 1", "touch 10 40")
         self.do("mouseup 1", "lifted")
 
-        # Half as large again, between bars of 40 pixels.
+        # The picture is half as large again, between bars of 40 pixels.
         self.tool("xdotool", "windowsize", self.window, 800, 600)
         self.expect_picture({(758, 1): RED, (761, 1): 0, (41, 100): BOTTOM, (38, 100): 0})
         self.do("mousemove 99 361 mousedown 1", "touch 200 200")
@@ -154,7 +154,7 @@ class WindowTest(WindowCase):
 
         self.click_accent()
         self.eventually(lambda: "--title Where your games are" in asked.read_text(), True)
-        # The window lives on meanwhile.
+        # The window goes on working while the picker is open.
         self.do("key F1", "paused")
         (self.folder / "answer").write_text(f"{self.folder / 'games'}\n")
         self.eventually(lambda: f'games = "{self.folder / "games"}"' in self.settings.read_text(), True)
@@ -171,7 +171,7 @@ class WindowTest(WindowCase):
         self.quit()
 
     def test_an_open_picker_ends_with_the_program(self):
-        # Python keeps the signals blocked that are so when it starts; a shell would not.
+        # Python leaves signals blocked that were blocked when it started; a shell would not.
         picker = f"""#!{sys.executable}
 import os, sys, time
 if sys.argv[1] != "--version":

@@ -82,13 +82,13 @@ class WindowCase(MorvekCase):
         self.expect(answer)
 
     def let_frames_pass(self):
-        """More than a window needs to find its size and be shown, however slow they are: the program takes each
-        press of the pause key in a frame of its own."""
+        """Waits for more frames than a window needs to find its size and be shown, however slow they are: the program
+        takes each press of the pause key in a frame of its own."""
         for answer in ["paused", "resumed"] * 2:
             self.do("key F1", f"morvek] {answer}")
 
     def eventually(self, look, wanted):
-        """Nothing more comes once the program has ended, unless that is what was waited for before."""
+        """Gives up as soon as the program ends, since nothing more comes then."""
         deadline, code = time.monotonic() + PATIENCE, self.program.poll()
         while (seen := look()) != wanted and time.monotonic() < deadline and self.program.poll() == code:
             time.sleep(0.02)

@@ -22,7 +22,7 @@ struct BareConsole {
     /// A system call that succeeds with a value in r1, which it gives; throws when the call fails.
     u32 svc_value(u32 number, std::initializer_list<u32> arguments = {});
 
-    /// Hands the words, header first, to a service, and gives the reply for as long as its header says.
+    /// Hands the words, header first, to a service, and gives as much of the reply as its header announces.
     std::vector<u32> request(core::IpcTarget target, const std::vector<u32>& words);
     std::vector<u32> request(std::string_view service, const std::vector<u32>& words) {
         return request(core::IpcTarget{service}, words);

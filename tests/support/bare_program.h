@@ -18,8 +18,8 @@ struct BareProgram {
 
     void interpret();
 
-    /// Gives the code `slice` more of budget whenever it stops for lack of it, after calling
-    /// `on_budget_exit`, and says how much it used in all. What has no code is interpreted.
+    /// Runs the title's native code, and interprets what has none. Whenever the budget runs out, it calls
+    /// `on_budget_exit` and gives `slice` more. Gives how much was used in all.
     u64 run_native(const contract::LoadedCode& code, i32 slice,
                    const std::function<void()>& on_budget_exit = {});
 

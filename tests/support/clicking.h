@@ -1,5 +1,6 @@
 // A user in front of the menus, who finds controls by their names and works them through the window's real
-// input events. Every action runs the frames that it needs. What is not there, or cannot be reached, throws.
+// input events. Every action runs the frames that it needs, and throws if the control is missing or cannot be
+// reached.
 #pragma once
 
 #include <set>
@@ -8,7 +9,7 @@
 #include "support/finding.h"
 #include "support/playing.h"
 
-/// A control or a text. Without a window it is looked for in the last one drawn that has it.
+/// A control or a text. Without `window`, the last drawn window that has it is meant.
 struct Target {
     Target(const char* element) : name(element) {}
     Target(std::string element, std::string in_window = "", size_t index = 0)
@@ -17,7 +18,7 @@ struct Target {
     std::string name;
     /// By its title.
     std::string window;
-    /// Among its namesakes there.
+    /// Which one it is, if several there have the name.
     size_t nth = 0;
 };
 
@@ -26,7 +27,7 @@ struct Clicking : Playing {
 
     /// Enough frames for windows to appear and find their size.
     void settle();
-    /// For workers: runs frames until the condition holds.
+    /// Runs frames until the condition holds, for what workers do.
     void wait_until(const std::function<bool()>& condition);
 
     /// Null when the last frame had none. A control goes before a text of the same name.
@@ -35,7 +36,7 @@ struct Clicking : Playing {
     std::string value_of(const Target& target) const { return get(target).value; }
     bool is_enabled(const Target& target) const { return get(target).enabled; }
 
-    /// Turns the wheel until it is in view, and moves the mouse to that `part` of its width.
+    /// Turns the wheel until the target is in view, and moves the mouse to that `part` of its width.
     void point_at(const Target& target, f32 part = 0.5f);
     /// Until its help would show.
     void rest_on(const Target& target);
@@ -65,7 +66,7 @@ struct Clicking : Playing {
     /// rather than run.
     void stage(std::function<void(frontend::UiFrame&)> set_scene = [](frontend::UiFrame&) {});
     std::vector<frontend::UiCommand> take_commands() { return std::exchange(commands, {}); }
-    /// Whether the commands since the last time are just one of this kind; then that one.
+    /// The command, if it is of this kind and the only one since the last time.
     template <class Command> std::optional<Command> take_command() {
         const auto taken = take_commands();
         if (taken.size() != 1 || !std::holds_alternative<Command>(taken[0])) return std::nullopt;

@@ -9,7 +9,7 @@
 #include "gpu/renderer.h"
 
 struct FakeRenderer : gpu::Renderer {
-    /// Makes one the `Gpu`'s renderer.
+    /// Makes a new one, and installs it as the renderer of the `Gpu`.
     static FakeRenderer& install(gpu::Gpu&);
 
     bool shades_on_gpu() const override { return shades; }
@@ -47,7 +47,7 @@ struct FakeRenderer : gpu::Renderer {
     /// The calls without the write-backs of single ranges, which precede every read of a list or of vertices.
     std::vector<std::string> main_calls() const;
 
-    // The script.
+    // What the renderer answers.
     bool shades = false;
     bool failing = false;
     bool is_lost = false;

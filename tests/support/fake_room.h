@@ -29,7 +29,7 @@ struct Station {
 
     void send(const core::MacAddress& to, const core::WirelessMessage& message) const;
 
-    /// Since the last time that either was called.
+    /// What came since the last call of either function.
     std::vector<core::WirelessMessage> heard() const;
     /// Their kinds, with spaces between them.
     std::string heard_kinds() const;

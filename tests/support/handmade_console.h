@@ -21,7 +21,7 @@ struct HandmadeConsole : BareConsole {
     static constexpr u32 diver = scratch + 0x140;
     /// In the module "plugin": r0 += its own address + 8.
     static constexpr u32 plugin_function = 0x40;
-    /// On a page of its own; r6 at first.
+    /// On a page of its own. r6 has this address at first.
     static constexpr u32 data = scratch + 0x8000;
 
     enum class Engine { interpreter, calls_leave, calls_in_place, loops_skipped };

@@ -1,5 +1,5 @@
 // A system library that is unloaded leaves its globals' memory behind, and the leak checker would blame the
-// test.
+// test. So the library is kept.
 #pragma once
 
 #ifdef _WIN32

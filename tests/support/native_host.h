@@ -33,8 +33,8 @@ public:
     /// The code for an address, odd for Thumb, or null.
     contract::Code lookup(u32 key);
 
-    /// Calls the code for r15 once, with `context.budget`, and gives its reason for stopping: `EXIT_UNWIND`
-    /// also when there is none. Afterwards the `Cpu` is up to date.
+    /// Calls the code for r15 once, with `context.budget`, and gives its reason for stopping, or
+    /// `EXIT_UNWIND` if there is no code. Afterwards the `Cpu` is up to date.
     u32 enter();
 
     /// What the last `enter` stopped for: a system call, or the event of an interpreted instruction.

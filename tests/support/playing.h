@@ -6,7 +6,7 @@
 #include "support/log_capture.h"
 #include "support/sandbox.h"
 
-/// Gives what its fields say.
+/// Answers with what its fields say.
 struct RecordingHooks : frontend::AppHooks {
     /// The calls since the last time, with spaces between them.
     std::string take_calls();

@@ -36,7 +36,7 @@ template <class... T> struct doctest::StringMaker<std::tuple<T...>> {
     }
 };
 
-/// As `base::Result` has them.
+/// For `base::Result` and types like it.
 template <class T>
 concept MayHaveFailed = requires(const T& value) {
     value.ok();

@@ -76,7 +76,7 @@ private:
         return often[below(std::size(often))] << 26 | (word() >> 6 & ~second_source_is_temporary);
     }
 
-    /// Mostly forwards, or nearly every program would run into the limit of steps.
+    /// Jumps lead mostly forwards, or nearly every program would run into the limit of steps.
     u32 flow_word(u32 pc) {
         using enum gpu::PicaOpcode;
         constexpr gpu::PicaOpcode opcodes[] = {IfC,   IfC, IfC,  JmpC, CallC, BreakC,  BreakC, Break, Call,

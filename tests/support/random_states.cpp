@@ -20,7 +20,7 @@ void randomize_textures(Registers& registers, SceneRandom& random) {
     randomize(registers, random, reg::proctex_config, reg::proctex_lut_offset);
 }
 
-/// Dim and near, or all sums would be cut at 1 and hide what went into them.
+/// The lights are dim and near. Otherwise all sums would be cut at 1, and hide what went into them.
 void randomize_lighting(Registers& registers, SceneRandom& random) {
     registers[reg::lighting_enable] = !random.one_in(4);
     randomize(registers, random, reg::light, reg::light_permutation);
@@ -59,7 +59,7 @@ void randomize_output(Registers& registers, SceneRandom& random) {
     registers[reg::depth_map_enable] = random.below(2);
     registers[reg::viewport_origin] = random.one_in(3) ? 0x03FD03F9 : 0;
     registers[reg::framebuffer_size] ^= random.below(2) << 24;
-    // A draw without any buffer is counted only while it is small.
+    // A large draw into no buffer is skipped and not counted, so there is a depth test at least.
     if (bits(registers[reg::depth_color_mask], 8, 4) == 0) registers[reg::depth_color_mask] |= 1;
 }
 

@@ -74,9 +74,8 @@ struct RasterScene {
     gpu::RasterStats draw(const gpu::AssembledTriangles& triangles, gpu::RasterOptions options = {});
     gpu::RasterStats draw(std::span<const gpu::ShadedVertex> vertices) { return draw(assemble(vertices)); }
 
-    /// Stores the vertices as a vertex buffer, and gives a list that sets up a shader which hands them on. Up
-    /// to a draw it writes all that `registers` says about drawing, which is cleared there: it has to take
-    /// the whole way.
+    /// Stores the vertices as a vertex buffer, and gives a list with a shader that passes them on. The
+    /// settings for drawing move from `registers` into that list, so that they take the whole way.
     CommandListBuilder start_list(std::span<const gpu::ShadedVertex> vertices);
     void draw_through_list(std::span<const gpu::ShadedVertex> vertices);
 

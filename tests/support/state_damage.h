@@ -11,8 +11,8 @@ struct RecordPlace {
     size_t start = 0, size = 0;
 };
 
-/// Of each service, each thread, two voices and the other records of a sound state.
+/// Where the records of an undamaged state lie: each service, each thread, two voices and the others.
 std::vector<RecordPlace> record_places(std::span<const u8> machine_state);
 
-/// Puts another number in the place of the one that holds the byte.
+/// Replaces the number to which the byte at `at` belongs.
 void replace_number(std::vector<u8>& machine_state, size_t at, u64 number);

@@ -17,7 +17,7 @@ u32 checksum(u32 so_far, const auto& values) {
     return bytes.empty() ? so_far : crc32_z(so_far, reinterpret_cast<const u8*>(bytes.data()), bytes.size());
 }
 
-/// What a renderer holds stays with it, as when it is shown in a window.
+/// Takes the picture from the renderer as a window does, and leaves the console's memory as it is.
 std::vector<u8> top_screen(System& system) {
     const auto image = hw_screen_image(system, Screen::top, false);
     return image ? *std::get<gpu::CpuPicture>(image->content).rgba

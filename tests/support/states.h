@@ -1,4 +1,5 @@
-// For tests of saved states: what a stretch of a title's run comes to, and states to change by hand.
+// For tests of saved states: texts that tell whether two consoles have done the same, and states to change by
+// hand.
 #pragma once
 
 #include <functional>

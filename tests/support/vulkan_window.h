@@ -17,7 +17,7 @@ struct VulkanWindow {
     /// 400 by 480, and without a presenter yet.
     VulkanWindow();
 
-    /// In place of the one before.
+    /// Replaces the presenter, if there is one.
     void start_presenter();
     void resize(u32 width, u32 height);
 
@@ -26,6 +26,6 @@ struct VulkanWindow {
                         const display::ScreenView& view = {});
 
     /// Whether every pixel of the window comes to be like `expected`, which the X server takes a moment for.
-    /// Where the desktop cannot be read, it is taken on trust.
+    /// Always true where the desktop cannot be read.
     bool shows(const std::function<Rgb(u32 x, u32 y)>& expected) const;
 };

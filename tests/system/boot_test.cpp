@@ -124,7 +124,7 @@ TEST_CASE_FIXTURE(
     const auto messages_of = [](BootConfig config, const std::filesystem::path& game) {
         return fmt::to_string(fmt::join(take_player_messages(**boot_console(std::move(config), game)), "\n"));
     };
-    // A card has other partitions after the game's, and room: those may be gone.
+    // After the game's partition, a card has others, and unused room. A dump may lack both.
     const std::vector<u8> card = packaged_bytes("game.cci");
     const size_t game_end = 0x4000 + packaged_bytes("game.cxi").size();
     for (const size_t size : {card.size(), game_end, game_end - 0x400}) {

@@ -57,7 +57,7 @@ TEST_CASE_FIXTURE(Score, "a typed cheat is saved as it will be read, and a reloa
     CHECK(system().cheats[0].name == "New");
     CHECK(system().cheats[1].name == "60 FPS");
 
-    // Put there while the list is open.
+    // The file changes while the list is open.
     REQUIRE(base::write_file(file(), "[Other]\n1\n\n[New]\n00200004 00000009\n"));
     set_cheat_enabled(app, 0, true);
     CHECK(*base::read_text_file(file()) == "[Other]\n1\n\n[New]\n*verev_enabled\n00200004 00000009\n");

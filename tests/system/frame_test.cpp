@@ -72,7 +72,8 @@ TEST_CASE("after a hitch, no pictures wait for a display that shows them in orde
 }
 
 TEST_CASE("no display makes a title slower than another does") {
-    // One that shows pictures in order holds three of them. Without a refresh, it takes each at once.
+    // The display shows pictures in order and holds three of them. With a `refresh` of 0, it takes each at
+    // once.
     const auto frames_in_a_minute = [](Duration refresh, Duration cost) {
         Pacing pacing;
         Instant now{};
@@ -92,7 +93,7 @@ TEST_CASE("no display makes a title slower than another does") {
             note_presentation(pacing, start, now);
             ++pictures;
         }
-        // The display still has nearly all that it can show.
+        // The display still gets nearly as many pictures as it can show.
         if (refresh != 0s) CHECK(pictures >= 0.97 * std::min<f64>(frames, 60s / refresh));
         return frames;
     };
@@ -140,7 +141,7 @@ TEST_CASE("pictures are seen for one refresh each, although frames cost 3 and 12
         }
         return seen;
     };
-    // The two rates alone cost one picture every six seconds.
+    // The display is a little faster than the console, so it shows one picture in six seconds twice anyway.
     const Seen uneven = watch({3ms, 12ms}), even = watch({5ms});
     CHECK(uneven.lost <= 3600 / 50);
     CHECK(uneven.doubled <= 3600 / 50 + 12);
@@ -170,7 +171,7 @@ TEST_CASE_FIXTURE(Playing, "the window is drawn only while something changes") {
     boot("marks");
     const auto drawn_in = [&](u32 frames) {
         app.pacing.shown_frames = 0;
-        // Below the half second in which the count starts again.
+        // `frames` is less than half a second, after which `shown_frames` starts again.
         run_frames(frames);
         return app.pacing.shown_frames;
     };

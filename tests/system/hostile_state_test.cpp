@@ -25,7 +25,7 @@ using Bytes = std::vector<u8>;
 /// The states come from a console that is further on than the victim, so that any part of one would show.
 struct Victim {
     Victim() {
-        // All three have this save, and none makes it.
+        // The three consoles share this save, so none of them has to make it.
         put_file(source->fs.user_dir / "savedata" / fmt::format("{:016X}/diary", source->kernel.program_id),
                  "");
         play_frames(*source, 15);
@@ -77,7 +77,7 @@ public:
         return bytes;
     }
 
-    /// The header, and the machine state as it is compressed; or the end is lost.
+    /// Damages the header or the compressed machine state, or cuts off the end.
     Bytes damaged_file(Bytes file) {
         if (below(3) == 0)
             file.resize(below(file.size()));
@@ -89,7 +89,7 @@ public:
     size_t below(size_t end) { return random() % end; }
 
 private:
-    /// Flips a bit, or puts another number in the place of the one that holds the byte.
+    /// Flips a bit, or replaces the number to which the byte belongs.
     void change(Bytes& bytes, size_t at) {
         if (at >= bytes.size()) return;
         if (below(3) == 0) return void(bytes[at] ^= 1 << below(8));
@@ -144,7 +144,7 @@ TEST_CASE_FIXTURE(Victim, "a file that is cut or foreign is refused with its sen
     parts.header.resize(20);
     CHECK(refusal(load_raw_parts_state(*victim, parts)) == "the state ends early");
 
-    // What follows the end is nobody's business.
+    // Bytes after the end are ignored.
     Bytes longer = file;
     longer.push_back(1);
     CHECK(load_state(*source, longer));

@@ -75,7 +75,7 @@ TEST_CASE("bursts have the effects of single steps") {
         CAPTURE(title);
         const auto bursts = boot_title(title);
         const auto single_steps = boot_title(title);
-        // A profile has to see every step.
+        // A profile has to see every step, so there are no bursts.
         start_profile(*single_steps);
         for (u32 frame = 0; frame < frames_to_first_beat; ++frame) {
             REQUIRE(run_frame(*bursts) == run_frame(*single_steps));

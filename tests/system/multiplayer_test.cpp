@@ -149,7 +149,7 @@ TEST_CASE("a guest boots the child, which finds its host, also after a reset") {
     const u64 child_id = fs::parse_cia(*base::read_file(child))->title_id;
     std::filesystem::path booted = at.folder / "dlp" / fmt::format("{:016X}.cia", child_id);
     SUBCASE("sent by the host") {
-        // Another guest on this computer stores it too.
+        // Another guest on this computer is just storing the child under this name.
         REQUIRE(base::create_folders(std::filesystem::path(booted) += ".new"));
         at.start_host({.dlp_child_file = child});
     }

@@ -73,7 +73,7 @@ TEST_CASE("a replay plays on the player's saves and leaves them as they are") {
         return printed_text(playing.system());
     };
     CHECK(play().starts_with("formatting\nthis is run 1\n"));
-    // What is gone can't be copied, and nothing misses it.
+    // A link to something that is gone can't be copied, and nothing misses it.
     if (!base::on_windows) std::filesystem::create_symlink("gone", playing.folder / "user/link");
 
     REQUIRE(base::write_file(playing.folder / "run.txt", "clock 3786825600000\n"));

@@ -29,7 +29,7 @@ struct Slots : Playing {
         path = folder / fmt::format("data/states/{:016X}/3.state", system().kernel.program_id);
     }
 
-    /// What the player is told about it; a lasting message begins with "!".
+    /// Gives what the player is told; a lasting message begins with "!".
     std::string press(Key key) {
         on_key_event(app, {.key = key, .pressed = true});
         const auto toast = std::exchange(app.ui.notice, {});

@@ -33,7 +33,7 @@ struct Chat : FuzzTarget {
     void feed(Input input) override {
         chat.shared->with([](ChatShared& shared) { shared = {}; });
         (void)socket->send_all(input, base::deadline_in(1min));
-        // The client has taken all of it when it calls again.
+        // When the client calls again, it has taken all of the input.
         take_call();
 
         const ChatShared seen = chat.shared->with([](const ChatShared& shared) { return shared; });

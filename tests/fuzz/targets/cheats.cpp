@@ -36,7 +36,7 @@ struct Cheats : FuzzTarget {
         console.write_bytes(BareConsole::scratch, zeros);
         for (Cheat& cheat : cheats) cheat.enabled = cheat.is_enhancement = true;
         apply_cheats(console.system);
-        // The last to change a byte has to put it back first.
+        // Cheats that change the same byte must put it back in the reverse order.
         std::ranges::reverse(cheats);
         for (Cheat& cheat : cheats) cheat.enabled = false;
         apply_cheats(console.system);

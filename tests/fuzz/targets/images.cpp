@@ -13,7 +13,7 @@ namespace {
 
 using std::filesystem::path;
 
-/// Also makes the sentence, as a caller would show it.
+/// For an error, also makes its sentence, as a caller does to show it.
 template <class T> bool succeeded(const FsResult<T>& result) {
     promised(result || !result.error().message().empty(), "an error has a sentence");
     return result.ok();

@@ -17,7 +17,7 @@ struct Patches : FuzzTarget {
     }
 
     void feed(Input input) override {
-        // Without right checksums no action would ever be reached.
+        // The actions of a BPS patch are reached only if its checksums are right.
         for (const auto& patched : {fs::apply_ips(input, source), fs::apply_bps(input, source),
                                     fs::apply_bps(seal_bps(input, source, source), source)})
             promised(patched || !error_of(patched).empty(), "an error has a sentence");

@@ -14,7 +14,7 @@ namespace {
 /// Larger pictures only take longer.
 constexpr base::ImageLimits limits{.max_side = 4096, .max_pixels = 1 << 16};
 
-/// A changed PNG would otherwise end at its first checksum.
+/// Without this, a changed PNG would be refused at its first checksum.
 std::vector<u8> with_right_checksums(Input input) {
     constexpr size_t signature_size = 8, kind_size = 4;
     std::vector<u8> bytes(input.begin(), input.end());

@@ -14,7 +14,7 @@ namespace {
 
 constexpr u64 frames_played = 4;
 
-/// As text, in which a number that is none equals itself and the two zeros are one.
+/// As text, so that a NaN equals itself, and 0 equals -0.
 std::string seen_by_title(const PadInput& input) {
     std::string text = fmt::format("{}", input.buttons);
     for (const f32 axis :

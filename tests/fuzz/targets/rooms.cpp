@@ -47,7 +47,7 @@ struct Rooms : FuzzTarget {
     }
 
     void hear_as_room(Input input) {
-        // Whatever frame is under way gets its end, and the next is too long: the room then hangs up.
+        // This ends whatever frame is under way, and begins one that is too long, so the room hangs up.
         const base::Socket stranger = call(room->port());
         const std::vector<u8> last_straw(max_frame_body + 8, 0xFF);
         for (const Input bytes : {input, Input(last_straw)})

@@ -49,7 +49,7 @@ struct SettingsFile : FuzzTarget {
     void use(const Settings& settings) {
         App& app = user.app;
         app.settings = settings;
-        // It would be opened.
+        // Otherwise, the picture behind the game would be opened.
         app.settings.background.reset();
         const Settings& in_force = app.effective_settings = effective_game_settings(settings, title_id);
         promised(is_fraction(volume_in_force(in_force)) &&

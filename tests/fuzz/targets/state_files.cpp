@@ -19,7 +19,7 @@ struct StateFiles : FuzzTarget {
 
     Seeds seeds() override {
         const std::vector<u8> machine_state = *capture_machine_state(*system);
-        // With whole memories it would be too long to fuzz.
+        // With whole memories, the file would be too long to fuzz.
         const std::vector<u8> memory(9);
         std::vector<u8> file = state_header(*system, StateRegions::compressed);
         for (const auto& part : {machine_state, memory, memory, memory, memory}) {

@@ -1,5 +1,6 @@
-// What the console does with a saved state that it accepts. The input is a series of changes to a sound one,
-// each of which counts unless the state is then refused, and of calls that its title makes after the load.
+// What the console does with a saved state that it accepts. The input is a series of steps: changes to a
+// sound state, of which those are left out that would get it refused, and calls that its title makes after
+// the load.
 // Watches: core/*.cpp core/@(kernel|ipc|cro|services)/**/*.cpp memory/!(map).cpp gpu/shader/unit.cpp
 // Watches: core/state/@(check|machine_state|open_files).cpp gpu/@(gpu|screens|memory_view).cpp
 // Watches: gpu/@(command|transfer|draw)/*.cpp
@@ -43,13 +44,13 @@ struct Step {
     std::array<u8, 8> value{};
 };
 
-/// Those of which a state keeps something.
+/// The services of which a state keeps something.
 constexpr std::string_view services[] = {"srv:",    "APT:U",  "gsp::Gpu", "hid:USER", "fs:USER", "dsp::DSP",
                                          "ir:USER", "ir:rst", "y2r:u",    "nfc:u",    "cecd:u",  "boss:U",
                                          "cam:u",   "mic:u",  "nwm::UDS", "dlp:SRVR", "ldr:ro"};
 
-/// The fuzzer changes a byte or two at a time. Through a step that stands for many, that makes many new
-/// trials.
+/// The fuzzer changes a byte or two at a time. In a `scatter` step, which stands for many others, that makes
+/// many new trials.
 std::vector<Step> steps_of(Input input) {
     constexpr size_t max_steps = 16, scattered = 18;
     std::vector<Step> steps;
@@ -67,7 +68,7 @@ std::vector<Step> steps_of(Input input) {
     return steps;
 }
 
-/// Nothing for a step that is no change.
+/// The state after the step's change, or nothing when the step changes none.
 std::optional<Bytes> changed(Bytes state, size_t at, const Step& step) {
     constexpr u64 extremes[] = {0,   1,      2,         3,        4,          17,        127,
                                 255, 0xFFFF, INT32_MAX, 1u << 31, UINT32_MAX, INT64_MAX, UINT64_MAX};
@@ -80,7 +81,7 @@ std::optional<Bytes> changed(Bytes state, size_t at, const Step& step) {
         replace_number(state, at, base::load<u64>(step.value.data()) >> (64 - 8 * count));
         break;
     case Step::overwrite: std::copy_n(step.value.begin(), count, place); break;
-    // These two suit an optional value, and a list of one.
+    // These two fill and empty an optional value, or a list of one element.
     case Step::fill_in:
         *place = 1;
         state.insert(place + 1, step.value.begin(), step.value.begin() + count);
@@ -94,16 +95,17 @@ std::optional<Bytes> changed(Bytes state, size_t at, const Step& step) {
     return state;
 }
 
-/// As the first thread that gets to run.
+/// Makes the step's call, if it is one, as the first thread that gets to run.
 void call(System& system, const Step& step) {
     const u8 kind = step.kind % Step::kind_count;
     if (kind != Step::request && kind != Step::system_call) return;
     for (int slices = 0; slices < 8 && !system.kernel.current; ++slices) run_slice(system, std::nullopt);
     if (!system.kernel.current) return;
-    // The title goes on as if nothing had been.
+    // Afterwards, the title goes on as if it had not made the call.
     const auto registers = system.cpu.r;
 
-    // Small words are likelier to mean something than any four bytes; the highest stand for other things.
+    // Most bytes become small numbers, which mean something more often than random words do. The highest
+    // become -1 or an address on the stack.
     std::array<u32, 8> arguments;
     std::ranges::transform(step.value, arguments.begin(), [&](u8 byte) {
         return byte == 0xFF ? ~0u : byte >= 0xF0 ? system.cpu.r[cpu::reg_sp] - 0x100 : byte;
@@ -155,7 +157,7 @@ struct States : FuzzTarget {
         return seeds;
     }
 
-    /// From the last place to the first, so that no change moves another's.
+    /// Applies the changes from the last place to the first, so that none moves the place of another.
     std::optional<MachineState> damaged(std::span<const Step> steps) const {
         std::multimap<size_t, Step, std::greater<>> by_place;
         for (const Step& step : steps) {
@@ -179,7 +181,8 @@ struct States : FuzzTarget {
         const std::vector<Step> steps = steps_of(input);
         auto state = damaged(steps);
         if (!state) return;
-        // To compare all of the four memories, as a load does, would take longer than the rest.
+        // Only the pages that are in use are put back: a load compares all of the four memories, which would
+        // take longer than the rest.
         for (const auto& [page, saved] : used_pages) std::memcpy(page, saved.data(), saved.size());
         restore_machine_state(*system, std::move(*state));
 

@@ -26,7 +26,8 @@ RoomLink make_link() {
     return {std::make_shared<RoomClient>(from_room::Welcome{station(9)}, send)};
 }
 
-/// Small words are likelier to mean something than any four bytes; the highest stand for addresses.
+/// Makes a request from the bytes. Most become small numbers, which mean something more often than random
+/// words do; the highest become -1 or an address.
 void ask(BareConsole& console, std::string_view service, std::span<const u8> bytes) {
     if (bytes.empty() || !console.kernel.current) return;
     std::vector<u32> words(21);

@@ -13,7 +13,7 @@ using TextureColors = std::array<gpu::Vec4, 4>;
 
 inline constexpr gpu::Vec4 opaque_black{0, 0, 0, 1};
 
-/// A NaN gives the bound, and `clamp` its lower one.
+/// A NaN becomes the bound; `clamp` makes it the lower one.
 inline f32 at_least(f32 x, f32 bound) {
     return x > bound ? x : bound;
 }

@@ -74,7 +74,8 @@ struct Fragment {
         return [=](const WindowVertex& v) { return v.uv[set][axis]; };
     }
 
-    /// Not at the pixel's centre but 1/64 pixel to the right and above, or far less where texels are slanted.
+    /// The value that textures are read at: not at the pixel's centre, but 1/64 pixel to the right and above,
+    /// or far less where texels are slanted.
     f32 beside_centre(auto value, auto divisor) const {
         const std::array<WindowVertex, 3>& v = triangle.v;
         const f32 pixel = 16 * triangle.inverse_area;
