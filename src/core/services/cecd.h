@@ -8,7 +8,7 @@
 
 namespace core {
 
-/// From every command on a title's boxes, as on a console whose user has never opened one.
+/// What every command on a title's message boxes answers, as on a console whose user has never opened one.
 inline constexpr ResultCode no_such_message_box{0xC8810BEF};
 
 enum class CecdActivity : u32 { started, stopped };
@@ -16,7 +16,7 @@ enum class CecdActivity : u32 { started, stopped };
 struct CecdState {
     /// Only stored: either way the service is idle.
     CecdActivity state = CecdActivity::started;
-    /// There is news; the state changed.
+    /// The first says that there is news, the second that the state has changed.
     std::optional<std::array<ObjectId, 2>> events;
 };
 

@@ -11,7 +11,7 @@ namespace core {
 
 /// Pages of the system region that hold a module in place of the title's buffer.
 struct CroCopy {
-    /// The title's, which gets the image back after loading and after unloading.
+    /// The title's buffer, which gets the image back after loading and after unloading.
     u32 buffer = 0;
     u32 physical_address = 0;
     /// In whole pages.

@@ -1,4 +1,5 @@
-// Some services work in the title's view of a memory block of theirs, and must learn where the title maps it.
+// Some services write into a memory block of theirs where the title has mapped it, and must learn where that
+// is.
 #pragma once
 
 #include "base/types.h"

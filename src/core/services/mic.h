@@ -24,7 +24,7 @@ struct MicSampling {
 };
 
 struct MicState {
-    /// Holds a reference, as does the event.
+    /// The service holds a reference to this block, and one to the event.
     std::optional<ObjectId> shared_memory;
     /// How large the title said the block is.
     u32 shared_memory_size = 0;

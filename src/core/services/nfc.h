@@ -12,7 +12,7 @@ enum class NfcTagState : u32 { not_initialized, idle, scanning };
 
 struct NfcState {
     NfcTagState state = NfcTagState::not_initialized;
-    /// A tag came in range; it left.
+    /// The first says that a tag came in range, the second that it left.
     std::optional<std::array<ObjectId, 2>> events;
 };
 

@@ -11,7 +11,7 @@ namespace core {
 
 struct SrvState {
     std::optional<ObjectId> notification_semaphore;
-    /// The last one is received first. Only a saved state can bring any.
+    /// The last one is received first. Only a saved state can hold any.
     std::vector<u32> pending_notifications;
 };
 

@@ -35,7 +35,7 @@ struct AppletParameter {
     u32 destination = 0;
     AppletSignal signal = AppletSignal::wake_up;
     std::vector<u8> data;
-    /// The receiver gets a handle of its own to it.
+    /// The receiver gets a handle of its own to this object.
     std::optional<ObjectId> object;
 };
 
@@ -62,7 +62,7 @@ struct AptState {
     u32 cpu_time_limit = 0;
     bool initialized = false;
     std::optional<MappedFont> shared_font;
-    /// Prepared and not yet started.
+    /// The id of an applet that is prepared and not yet started.
     std::optional<u32> library_applet;
     std::optional<CaptureMemory> capture_memory;
     /// What the title last said about its screen capture.

@@ -44,7 +44,7 @@ struct KeyboardSession {
     std::optional<ObjectId> text_memory;
 };
 
-/// The request's `keys`, which saved states leave to the configuration.
+/// The request's `keys`. Saved states don't hold them, as the configuration does.
 std::u16string read_keys(const std::vector<u8>& config);
 
 /// Replaces a request that still waits.

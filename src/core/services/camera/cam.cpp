@@ -31,7 +31,7 @@ template <class Use> void for_contexts(System& system, u32 cameras, u32 contexts
                  [&](CameraSettings& camera) { for_selected(camera.contexts, contexts, use); });
 }
 
-/// Where only one of two is meant: the second when it alone is selected.
+/// For commands that act on only one of two: 1 if just the second is selected, else 0.
 u32 one_of_two(u32 selection) {
     return bits(selection, 0, 2) == 0b10;
 }
@@ -182,7 +182,7 @@ void get_max_bytes(System&, CommandBuffer request) {
     reply_words(request, {bytes});
 }
 
-/// For the commands that give one value to the ports of their first word.
+/// Gives one value to the ports that the request's first word selects.
 template <class T> void set_on_ports(System& system, CommandBuffer request, T CameraPort::*field, T value) {
     for_selected(system.camera.ports, request[1], [&](CameraPort& port) { port.*field = value; });
     reply_success(request);
@@ -346,7 +346,7 @@ constexpr Command commands[] = {
 };
 // clang-format on
 
-/// The commands up to this one that the table lacks tune the optics: they succeed and change nothing.
+/// Commands up to this one that are not in the table tune the optics: they succeed and change nothing.
 constexpr u16 last_command = 0x003E;
 
 } // namespace

@@ -14,7 +14,8 @@
 
 namespace core {
 
-/// One of a camera's two sets of picture settings. The numbers are the title's, and may name nothing.
+/// One of a camera's two sets of picture settings. The title gives the numbers, so the enums may hold values
+/// without a name.
 struct CameraContext {
     enum class Format : u8 { yuv422, rgb565 };
     enum class Flip : u8 { none, horizontal, vertical, both };
@@ -56,12 +57,12 @@ struct CameraPort {
     std::optional<u64> next_capture;
     bool trimming = false;
     CameraTrim trim;
-    /// Only stored and answered.
+    /// Has no effect; the title can only read it back.
     u32 transfer_bytes = 0;
     std::optional<u64> next_vsync;
     /// The newest first.
     std::vector<u64> vsync_times;
-    /// Each holds a reference.
+    /// The port holds a reference to each.
     std::optional<std::array<ObjectId, 3>> events;
 };
 
@@ -70,7 +71,7 @@ struct CameraState {
     std::array<CameraPort, 2> ports;
 
     bool capturing() const { return ports[0].capturing || ports[1].capturing; }
-    /// Null when the port has none.
+    /// The settings of the port's camera; null when the port has none.
     const CameraSettings* camera_on(const CameraPort& port) const {
         return port.camera && *port.camera < cameras.size() ? &cameras[*port.camera] : nullptr;
     }
@@ -84,7 +85,7 @@ void cam_capture_tick(System& system);
 /// The cycles from one of a port's frames to the next.
 u64 cam_frame_interval(const CameraState& state, const CameraPort& port);
 
-/// Makes them on first use.
+/// The port's events, which are made on first use.
 const std::array<ObjectId, 3>& cam_port_events(System& system, CameraPort& port);
 
 } // namespace core

@@ -23,7 +23,7 @@ void begin_frame(System& system, CameraPort& port) {
     port.vsync_times.resize(std::min(port.vsync_times.size(), CameraPort::max_vsync_times));
     const auto& events = cam_port_events(system, port);
     system.kernel.signal_event(events[CameraPort::vsync]);
-    // Titles wait for this to hand over a buffer again.
+    // Titles wait for this event before they hand over a buffer again.
     if (port.capturing && !port.receiving) system.kernel.signal_event(events[CameraPort::buffer_error]);
 }
 

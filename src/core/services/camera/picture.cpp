@@ -17,14 +17,14 @@ using Flip = CameraContext::Flip;
 using Rgb = std::array<u8, 3>;
 constexpr Rgb black{0, 0, 0}, white{255, 255, 255};
 
-/// The two columns, or rows, of the frame between which one of the picture lies.
+/// The two columns (or rows) of the frame between which a column (or row) of the picture lies.
 struct Tap {
     size_t first = 0, second = 0;
-    /// Of the second.
+    /// How much the second one counts.
     f32 weight = 0;
 };
 
-/// By column, or row, of the picture; nothing for those beside the frame.
+/// One for each column (or row) of the picture; nothing where that lies outside the frame.
 using Taps = std::vector<std::optional<Tap>>;
 
 Taps centered_taps(u32 count, u32 frame_count, f32 scale) {

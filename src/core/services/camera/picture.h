@@ -7,7 +7,7 @@
 
 namespace core {
 
-/// Without a frame the camera sees black. A `trim` that leaves nothing of the picture leaves it whole. Only
+/// Without a frame the camera sees black. A `trim` that would leave nothing of the picture is ignored. Only
 /// the first `max_bytes` are made, so the context's size may be anything.
 std::vector<u8> take_picture(const CameraFrame* frame, const CameraContext& context, CameraTrim trim,
                              u64 max_bytes);

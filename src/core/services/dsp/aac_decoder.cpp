@@ -62,7 +62,7 @@ base::Result<AacDecoder> AacDecoder::create(AacFormat format) {
     if (!context.extradata) return checked(AVERROR(ENOMEM)).error();
     std::ranges::copy(configuration, context.extradata);
     context.extradata_size = configuration.size();
-    // Or the library would drop the samples that it takes for an encoder's delay.
+    // Otherwise the library would drop the samples that it takes for an encoder's delay.
     context.flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     TRY(checked(avcodec_open2(&context, nullptr, nullptr)));
     return AacDecoder(std::move(codec));
@@ -90,8 +90,8 @@ base::Result<void> AacDecoder::decode(std::span<const u8> frame, DecodedSound& s
         append_channel(*codec->frame, 0, sound.left);
         append_channel(*codec->frame, 1, sound.right);
     }
-    // The library takes bytes behind the frame's end for further frames, and no new packet until they are
-    // gone.
+    // If bytes follow the frame's end, the library takes them for further frames. It accepts no new packet
+    // until these are read.
     while (avcodec_receive_frame(codec->context, codec->frame) >= 0) {
     }
     return checked(status);

@@ -1,4 +1,4 @@
-// Turns the raw frames of one AAC stream of low complexity into samples. This is all that knows libavcodec.
+// Turns the raw frames of one AAC stream of low complexity into samples. Nothing else uses libavcodec.
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@ struct AacFormat {
 };
 
 struct DecodedSound {
-    /// The most that any frame had; only the first two are kept.
+    /// The most channels that any frame had; only the first two are kept.
     u32 channel_count = 0;
     std::vector<i16> left, right;
 };

@@ -31,7 +31,7 @@ struct DecodeRequest {
     u32 unused[2];
 };
 
-/// At first the answer to a request that gave no samples.
+/// The defaults answer a request that gave no samples.
 struct DecodeReply {
     u32 rate_code = 0, channel_count = 2, size = 0;
     u32 unused[2]{};
@@ -46,7 +46,7 @@ struct AdtsHeader {
 
     AacFormat format;
     size_t size = 0;
-    /// With the header.
+    /// Includes the header.
     size_t frame_size = 0;
 };
 
@@ -59,7 +59,7 @@ std::optional<AdtsHeader> read_adts_header(std::span<const u8> bytes) {
                       .frame_size = std::min<size_t>(bits(fields, 5, 13), bytes.size())};
 }
 
-/// False, and no decoder, when there is none for the format.
+/// Makes `decoder` one for the format. False, and no decoder, when there is none.
 bool prepare_decoder(std::optional<AacDecoder>& decoder, AacFormat format) {
     if (decoder && decoder->format() == format) return true;
     decoder.reset();
@@ -71,7 +71,8 @@ bool prepare_decoder(std::optional<AacDecoder>& decoder, AacFormat format) {
     return decoder.has_value();
 }
 
-/// Up to the first header that makes no sense. Gives the rate code of the last one before it.
+/// Decodes all frames up to the first whose header makes no sense. Gives the rate code of the last one before
+/// it.
 u32 decode_frames(std::optional<AacDecoder>& decoder, std::span<const u8> data, u32 requested_size,
                   DecodedSound& sound) {
     u32 rate_code = 0;

@@ -70,7 +70,7 @@ void SampleReader::read(std::span<StereoSample> samples) {
 
 void SampleReader::skip(u32 count) {
     if (buffer.format == SampleFormat::Adpcm) {
-        // A sample follows from all before it, but those of half a second ago no longer matter.
+        // A sample depends on all before it, but those of half a second ago no longer matter.
         constexpr u32 max_decoded = 1 << 14;
         position += count - std::min(count, max_decoded);
         count = std::min(count, max_decoded);

@@ -12,7 +12,7 @@ struct SampleReader {
     const memory::PhysicalMemory& physical;
     const AdpcmCoefficients& coefficients;
     const QueuedBuffer& buffer;
-    /// Of the next sample. The buffer's length is the caller's concern.
+    /// The place of the next sample. Callers see to it that the buffer is that long.
     u64 position = 0;
     /// What the next sample continues if it is ADPCM.
     AdpcmHistory history{};
@@ -21,7 +21,7 @@ struct SampleReader {
     void skip(u32 count);
 };
 
-/// At the voice's cursor.
+/// A reader that starts at the voice's cursor.
 SampleReader reader_of(const DspVoice& voice, const memory::PhysicalMemory& physical);
 
 } // namespace core

@@ -12,7 +12,7 @@ namespace core {
 
 namespace {
 
-/// What a voice plays after its current buffer's last sample, which stays when nothing follows.
+/// What a voice plays after its current buffer's last sample: that sample again, when no buffer follows.
 StereoSample sample_after(DspVoice& voice, const SampleReader& end, StereoSample last) {
     const QueuedBuffer* next = next_buffer(voice);
     if (!next || next->first_sample() == next->length) return last;
@@ -22,8 +22,8 @@ StereoSample sample_after(DspVoice& voice, const SampleReader& end, StereoSample
     return last;
 }
 
-/// Moves the cursor on by `distance`, and reads `samples` from where it stood. They may be more than it
-/// passes, and one more than the buffer has left.
+/// Moves the cursor on by `distance`, and reads `samples` from where it stood. There may be more of them than
+/// the cursor passes, and one more than the buffer has left.
 void read_along(DspVoice& voice, const memory::PhysicalMemory& physical, u32 distance,
                 std::span<StereoSample> samples) {
     const bool leaves_buffer = samples.size() > voice.samples_left;
@@ -36,7 +36,7 @@ void read_along(DspVoice& voice, const memory::PhysicalMemory& physical, u32 dis
     if (leaves_buffer) samples.back() = sample_after(voice, reader, samples.end()[-2]);
 }
 
-/// A step that led past the samples at hand goes on among those that came after them.
+/// When the last step was longer than the samples that were there, takes the rest of the step.
 void finish_step(DspVoice& voice, const memory::PhysicalMemory& physical) {
     if (voice.samples_left == 0 || !(voice.position_fraction >= 1)) return;
     const u32 step = std::min(base::sat<u32>(voice.position_fraction), voice.samples_left);
@@ -49,8 +49,8 @@ i16 between(i16 from, i16 to, f64 fraction) {
     return static_cast<i16>(from + (to - from) * fraction);
 }
 
-/// Plays the current buffer into `output` until one of the two ends, or for a while; gives the number of
-/// samples written.
+/// Plays the current buffer into `output` until either of them ends, or until some hundred samples of the
+/// buffer have been played. Gives the number of samples written.
 size_t play_buffer(DspVoice& voice, const memory::PhysicalMemory& physical, std::span<StereoSample> output) {
     // Only a saved state can bring such a position.
     if (std::isnan(voice.position_fraction)) {
@@ -82,8 +82,8 @@ size_t play_buffer(DspVoice& voice, const memory::PhysicalMemory& physical, std:
     return count;
 }
 
-/// Goes on to the next buffer when one has ended. An empty loop would be taken for ever, so it counts as no
-/// data.
+/// Goes on to the next buffer when one has ended. An empty buffer that loops would keep this busy for ever,
+/// so it counts as no data.
 bool find_samples(DspVoice& voice, const memory::PhysicalMemory& physical) {
     finish_step(voice, physical);
     while (voice.samples_left == 0) {

@@ -25,7 +25,8 @@ constexpr size_t max_bytes_logged = 32;
 
 enum class StateChange : u8 { initialize, shut_down, wake_up, sleep };
 
-/// What the audio pipe says once it is started. The frame uses none of the structures that have no name here.
+/// What the audio pipe says once it is started: where the structures lie that the title shares. Our audio
+/// frame uses none of those without a name here.
 std::vector<u8> structure_list() {
     using namespace dsp_word;
     constexpr u16 addresses[] = {frame_counter, voice_configs, voice_statuses, adpcm_coefficients,

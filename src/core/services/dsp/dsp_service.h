@@ -16,7 +16,7 @@ namespace core {
 /// 160 samples every service period.
 inline constexpr f64 dsp_sample_rate = 32728.498046875;
 
-/// Those that interrupt the title. `any_pipe` stands for both.
+/// The pipes that interrupt the title. Who listens to `any_pipe` hears both.
 inline constexpr u32 any_pipe = 1, audio_pipe = 2, binary_pipe = 3;
 
 /// An event, and the pipe whose interrupts signal it.
@@ -29,12 +29,12 @@ struct DspState {
     bool component_loaded = false;
     bool running = false;
     std::optional<ObjectId> semaphore_event;
-    /// One for each event. They hold references.
+    /// One for each event, to which it holds a reference.
     std::vector<DspListener> listeners;
     u32 semaphore_mask = 0;
     /// The mask as it was at the last interrupt.
     u32 semaphore_value = 0;
-    /// What the title has not read yet.
+    /// What the title has not read yet from each pipe.
     std::array<std::vector<u8>, 8> pipes;
     std::vector<DspVoice> voices = std::vector<DspVoice>(dsp_voice_count);
     DspMixer mixer;
@@ -49,7 +49,8 @@ bool dsp_service(System& system, CommandBuffer request, u32 header);
 /// One audio frame; nothing while the processor is stopped.
 void dsp_frame_tick(DspState& dsp, memory::Memory& memory);
 
-/// After each audio frame, which counts as the audio pipe's, and after each message to a pipe.
+/// Signals the title's events for the pipe. Called after each message to it, and after each audio frame for
+/// the audio pipe.
 void raise_dsp_interrupt(System& system, u32 pipe);
 
 } // namespace core

@@ -38,7 +38,7 @@ bool take_next_buffer(DspVoice& voice, const memory::PhysicalMemory& physical) {
     const QueuedBuffer& buffer = voice.current.emplace(*next);
     if (buffer.looping) {
         next->played = true;
-        // Whole rounds lead nowhere.
+        // Whole rounds of a loop end where they began.
         if (buffer.length > 0) voice.position_fraction = std::fmod(voice.position_fraction, buffer.length);
     } else {
         voice.queue.erase(voice.queue.begin() + (next - voice.queue.data()));

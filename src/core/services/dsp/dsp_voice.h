@@ -20,8 +20,8 @@ enum class SampleFormat : u8 { Pcm8, Pcm16, Adpcm };
 /// `Polyphase` sounds as `Linear` does here.
 enum class VoiceInterpolation : u8 { Polyphase, Linear, Off };
 
-/// Off, a filter keeps its coefficients and forgets the signal. Those it starts with change nothing, and have
-/// 15 fraction bits. Pairs are left, right.
+/// A filter that is off keeps its coefficients and forgets the signal. The initial coefficients change
+/// nothing. They have 15 fraction bits. Pairs are left, right.
 struct SimpleFilter {
     bool on = false;
     i32 b0 = 1 << 15;
@@ -54,7 +54,7 @@ struct QueuedBuffer {
     /// False for the buffer that the voice's configuration itself describes.
     bool from_queue = false;
     u32 start_position = 0;
-    /// A looping buffer has started once.
+    /// The buffer loops, and has started at least once.
     bool played = false;
 
     u32 data_address() const { return address & ~3u; }
@@ -73,7 +73,7 @@ struct DspVoice {
     u16 sync = 0;
     /// Source samples for each sample of output.
     f64 rate = 1;
-    /// These two are given to buffers queued from now on.
+    /// `format` and `stereo` apply to buffers that are queued from now on.
     SampleFormat format = SampleFormat::Pcm16;
     bool stereo = false;
     VoiceInterpolation interpolation = VoiceInterpolation::Polyphase;
@@ -83,14 +83,15 @@ struct DspVoice {
     /// Present for the one frame over which a bus's gains glide from these to the new ones.
     std::array<std::optional<BusGains>, dsp_bus_count> previous_gains;
     AdpcmCoefficients adpcm_coefficients{};
-    /// Of the last ADPCM buffer, up to the cursor.
+    /// What the next ADPCM sample at the cursor continues.
     AdpcmHistory adpcm_history{};
 
     /// In order of arrival. A looping buffer stays here while it plays.
     std::vector<QueuedBuffer> queue;
     std::optional<QueuedBuffer> current;
-    /// The cursor stands so many samples before the current buffer's end, and a fraction of one further. It
-    /// runs on into whatever follows without a gap: a step past the end leaves a fraction of 1 or more.
+    /// The cursor stands `samples_left` samples before the current buffer's end, and `position_fraction` of a
+    /// sample further on. A step past the end leaves a fraction of 1 or more: the cursor then goes on in the
+    /// next buffer without a gap.
     u32 samples_left = 0;
     u32 buffer_length = 0;
     f64 position_fraction = 0;

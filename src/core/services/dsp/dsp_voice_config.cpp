@@ -70,7 +70,8 @@ struct VoiceConfig {
     }
 };
 
-/// A reset alone lets the buffer play to its end; with a new one the title starts another sound.
+/// With a queue reset alone, the current buffer plays to its end. With a new buffer too, the title starts
+/// another sound.
 void drop_current_buffer(DspVoice& voice) {
     voice.current.reset();
     voice.buffer_length = voice.samples_left = 0;
@@ -141,7 +142,8 @@ void take_format(DspVoice& voice, const VoiceConfig& config) {
     if (new_buffer || config.has(Changed::channels)) voice.stereo = bits(word, 0, 2) == 2;
 }
 
-/// The length is that of the buffer which the configuration describes, whether it waits, plays or loops.
+/// Changes the length of the buffer that the configuration itself describes, whether that waits, plays or
+/// loops.
 void resize_inline_buffer(DspVoice& voice, u32 length) {
     const auto waiting = std::find_if(voice.queue.rbegin(), voice.queue.rend(),
                                       [](const QueuedBuffer& buffer) { return !buffer.from_queue; });

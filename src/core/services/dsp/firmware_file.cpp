@@ -10,7 +10,7 @@ void provide_firmware_file(const std::filesystem::path& card) {
         "Titles look for the console's sound firmware here. Morvek does without, so this text will do.\n";
     if (!base::is_folder(card)) return;
     const auto place = host_archive_resolve(card, "3ds/dspfirm.cdc", true);
-    // What is there is the player's, also a link to a disk that is not.
+    // Whatever is there belongs to the player, even a link to a disk that is missing.
     if (!place || place->kind != base::EntryKind::none) return;
     if (base::create_folders(place->path.parent_path()))
         std::ignore = base::write_file_durably(place->path, base::bytes_of(stand_in));

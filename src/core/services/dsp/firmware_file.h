@@ -6,8 +6,8 @@
 
 namespace core {
 
-/// At boot, and when a title makes the card by opening it: one that deletes the file does not find it again.
-/// Without a card it does nothing.
+/// Puts the stand-in there if the file is missing. Only called at boot and when a title makes the card by
+/// opening it, so a title that deletes the file does not find it again. Does nothing without a card.
 void provide_firmware_file(const std::filesystem::path& card);
 
 } // namespace core

@@ -19,10 +19,10 @@ struct EntryResults {
     ResultCode directory_not_empty;
     /// When a directory is opened as a file.
     ResultCode opened_directory;
-    /// When something else is done to what is of the other kind.
+    /// When another command for files is used on a directory, or the other way round.
     ResultCode not_a_file;
     ResultCode not_a_directory;
-    /// When a directory is moved to where none is.
+    /// When a directory is moved into one that does not exist.
     ResultCode no_place_to_move_to;
     ResultCode disk_full;
 };
@@ -35,7 +35,7 @@ struct ArchiveRules {
     /// Null for an archive that is read from the images of titles; only a folder of the host can be written.
     FolderOf* folder = nullptr;
     bool made_by_opening = false;
-    /// Otherwise, for a title that opens the archive before it was made.
+    /// If opening does not make the archive: what a title is told that opens it too early.
     ResultCode not_made{};
     bool ignores_case = false;
     EntryResults entries{};

@@ -9,8 +9,8 @@
 
 namespace core {
 
-/// Fails for an archive that is not here, or that the title has yet to format or create. It is not put into
-/// the table.
+/// Fails for an archive that is not here, or that the title has yet to format or create. The archive is not
+/// put into the table of open ones.
 FsOutcome<OpenArchive> locate_archive(System& system, ArchiveId id, std::span<const u8> path);
 
 /// The host folder of an open archive.
@@ -25,7 +25,7 @@ void format_save_data(System& system, CommandBuffer request);
 void get_format_info(System& system, CommandBuffer request);
 void create_extra_data(System& system, CommandBuffer request);
 void delete_extra_data(System& system, CommandBuffer request);
-/// Those of the console's first year, whose ids have one word.
+/// The same two commands as the console's first year knew them, with ids of one word.
 void create_extra_data_by_word(System& system, CommandBuffer request);
 void delete_extra_data_by_word(System& system, CommandBuffer request);
 

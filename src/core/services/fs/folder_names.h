@@ -1,6 +1,6 @@
-// Looks names up in the host's folders as a card does, which does not mind upper and lower case. The names of
-// a folder are read once and kept until somebody else changes it, so that a title can make thousands of
-// files. They belong to the thread that asks.
+// Looks names up in the host's folders as a card does, which ignores upper and lower case. The names of a
+// folder are read once and kept until somebody else changes it, so that a title can make thousands of files.
+// Each thread keeps its own.
 #pragma once
 
 #include <filesystem>
@@ -9,11 +9,11 @@
 
 namespace core {
 
-/// The entry that has the name but for the case of ASCII letters; the first in byte order.
+/// The entry that has this name, whatever the case of its ASCII letters; of several, the first in byte order.
 std::optional<std::filesystem::path> find_in_any_case(const std::filesystem::path& folder,
                                                       std::string_view name);
 
-/// Stands around a change of ours to one entry, which leaves the folder's other names known.
+/// Exists while we change one entry ourselves. The folder's other names then need not be read again.
 class OwnChange {
 public:
     explicit OwnChange(const std::filesystem::path& entry);

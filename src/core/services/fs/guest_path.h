@@ -30,7 +30,7 @@ std::string read_fs_path(memory::Memory& memory, GuestPath path);
 /// 1024 bytes at most.
 std::vector<u8> read_archive_path(memory::Memory& memory, u32 size, u32 address);
 
-/// Of an archive's path; 0 where the path ends before the word does.
+/// One word of an archive's path; 0 where the path ends before the word does.
 u64 path_word(std::span<const u8> path, u32 index);
 
 /// "[01, 0A]".

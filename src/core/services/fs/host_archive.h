@@ -1,6 +1,6 @@
-// An archive that is a folder of the host, in which the title's `path` names something. Nothing is
-// remembered between two calls, so other programs may change the folder at any time. It comes into being with
-// the first thing that is made in it.
+// An archive that is a folder of the host, in which the title's `path` names something. Nothing is remembered
+// between two calls, so other programs may change the folder at any time. The folder is made when the first
+// thing is made in it.
 #pragma once
 
 #include <filesystem>
@@ -15,13 +15,13 @@ namespace core {
 
 struct HostFolder {
     std::filesystem::path path;
-    /// Whose rules hold in it.
+    /// The archive whose rules hold in the folder.
     ArchiveId archive = ArchiveId::save_data;
     /// Has the entries of the running title's save, and sees whatever changes. May be null.
     SaveKeeper* keeper = nullptr;
 };
 
-/// What the title formatted an archive with. It can ask for that again; no limit is enforced.
+/// What the title formatted an archive with. The title can ask for that again; no limit is enforced.
 struct FormatInfo {
     u32 total_size = 0;
     u32 directories = 0;
@@ -33,7 +33,7 @@ struct FormatInfo {
 
 std::string debug_text(const FormatInfo& info);
 
-/// For an archive that nobody formatted here, by its folder's name.
+/// What to answer for an archive that nobody formatted here. It depends on the folder's name.
 FormatInfo default_format_info(const std::filesystem::path& folder);
 std::optional<FormatInfo> read_format_info(const HostFolder& folder);
 
@@ -53,7 +53,7 @@ FsOutcome<> host_archive_delete_dir(const HostFolder& folder, std::string_view p
 FsOutcome<> host_archive_rename_dir(const HostFolder& folder, std::string_view from, std::string_view to);
 
 u64 host_file_size(const file_source::HostFile& file);
-/// A read never fails: it is short.
+/// Never fails, but may read fewer bytes.
 size_t host_file_read_at(const file_source::HostFile& file, u64 offset, std::span<u8> destination);
 /// These two fail for a file that has gone: a new one would hold zeros, and little of what was saved.
 FsOutcome<> host_file_write_at(file_source::HostFile& file, u64 offset, std::span<const u8> bytes);

@@ -11,11 +11,11 @@ namespace fs_result {
 
 inline constexpr ResultCode success{0};
 inline constexpr ResultCode unknown_handle{0xC8A0445A};
-/// It would leave its archive, or the host cannot take it as a plain name.
+/// The path would leave its archive, or the host cannot take it as a plain name.
 inline constexpr ResultCode invalid_path{0xE0E046BE};
 /// Changing what is read-only, or opening a directory as a file.
 inline constexpr ResultCode unsupported{0xE0C04702};
-/// An archive that is not here, or content that is in none.
+/// An archive that we don't have, or content that no archive has.
 inline constexpr ResultCode no_such_content{0xC8804478};
 inline constexpr ResultCode no_such_archive{0xC8A04478};
 inline constexpr ResultCode not_formatted{0xC8A04554};

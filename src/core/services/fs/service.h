@@ -54,7 +54,7 @@ namespace file_source {
 struct ImageRange {
     std::shared_ptr<const fs::RomImage> image;
     u64 start = 0;
-    /// As the image states it, so it may reach past the end.
+    /// As the image states it, so the file may reach past the image's end.
     u64 size = 0;
 };
 
@@ -114,18 +114,18 @@ struct FsService {
     std::map<u32, DirectoryListing> directories;
     u32 next_directory_id = 0;
 
-    /// Only stored.
+    /// Has no effect; the title can only read it back.
     u32 priority = 0;
     /// The cycles at which the last read from the title's images ends, and the last from a host file.
     u64 rom_busy_until = 0;
     u64 host_busy_until = 0;
     /// In a loaded state: the title then expects save data, although this computer may have none.
     bool save_archive_was_open = false;
-    /// The computer's as well.
+    /// Belongs to the computer, like `user_dir`.
     std::shared_ptr<SaveKeeper> keeper;
 
-    /// For a loaded state, whose paths are another computer's and may be hostile. Every one of them ends up
-    /// where the title itself could have opened it, or is dropped: then the answer is false.
+    /// Moves a loaded state's paths to this computer. They come from another one and may be hostile: a file
+    /// that the title itself could not have opened is dropped, and the answer is then false.
     bool rebind_user_dir(u64 program_id);
 };
 

@@ -1,5 +1,5 @@
-// The service's three kinds of session. That of a file or directory carries the id of its table entry; the
-// entry goes with the close command, and the session with its handle.
+// The service's three kinds of session. One on a file or directory carries the id of its table entry. The
+// close command removes the entry; closing the handle ends the session.
 #pragma once
 
 #include "core/services/fs/results.h"
@@ -18,18 +18,17 @@ u32 register_open_file(FsService& service, DirectoryListing listing);
 
 u64 size_of(const FileSource& source);
 
-/// Where in the title's image a part of the file lies; with a mod, only if that has left it as it was.
+/// Where in the title's image a part of the file lies. Nothing if a mod has changed that part.
 std::optional<file_source::ImageRange> part_in_image(const FileSource& source, u64 start, u64 size);
 
 /// "romfs:/#16/4096" is what begins at 16 in the 4,096 bytes of "romfs:/".
 std::string name_of_part(std::string_view whole, u64 start, u64 whole_size);
 
-/// Opens a session on it, or tells the failure. A file that was copied into memory takes the time of a read,
-/// and all of them together have a limit.
+/// Replies with a session on the file, or with the failure. A file that was copied into memory takes the time
+/// of a read, and all of them together have a limit.
 void reply_with_file(System& system, CommandBuffer request, FsOutcome<OpenFile> file);
 
-/// For a title that keeps it to itself when something, of `size` bytes, could not be saved: the player hears
-/// of it once.
+/// Tells the player, once, that `size` bytes could not be saved. The title may keep that to itself.
 void tell_if_host_failed(System& system, ResultCode result, u64 size = 0);
 
 Handle new_file_session(Kernel& kernel, u32 file_id);

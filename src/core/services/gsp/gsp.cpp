@@ -18,13 +18,13 @@ namespace {
 constexpr u16 last_command = 0x001F;
 constexpr u16 unanswered_command = 0x001D;
 
-/// Of the level of a success.
+/// A success, although it is not 0.
 constexpr ResultCode registered{0x2A07};
 
 constexpr u32 register_offset_limit = 0x420000;
 constexpr u32 max_register_write = 128;
 
-/// For the two commands that check no size: the whole range of offsets.
+/// For the two commands that check no size, which then take at most the whole range of offsets.
 u32 word_count(u32 size) {
     return std::min(size, register_offset_limit) / 4;
 }

@@ -31,7 +31,7 @@ struct PostedSwap {
 };
 
 struct GspState {
-    /// The page's block.
+    /// The block of the shared page.
     std::optional<u32> shared_memory;
 
     /// Written by the kernel when the title maps the block named "GSP"; until then 0, and nothing is queued.
@@ -54,7 +54,8 @@ struct GspState {
     std::optional<PostedSwap> bottom_swap_seen;
     bool queue_deferred = false;
 
-    /// Never saved: at the end of a frame, where states are saved, it is always to come.
+    /// When the bottom screen's next vertical blank comes. Never saved: at the end of a frame, where states
+    /// are saved, it is always still to come.
     u64 bottom_vblank_due = end_of_time;
 };
 
@@ -63,8 +64,8 @@ bool gsp_gpu_handler(System&, CommandBuffer, u32 header);
 /// Queues the interrupt in the shared page and signals the title's event.
 void signal_gsp_interrupt(System&, GspInterrupt);
 
-/// Does so some 50 microseconds later, and one piece of work after the other. Titles count on hearing of it
-/// only after their request has returned, when they have noted that the GPU is at work.
+/// Signals the interrupt some 50 microseconds later, and one piece of work after the other. Titles count on
+/// hearing of it only after their request has returned, when they have noted that the GPU is at work.
 void report_gpu_work(System&, GspInterrupt);
 
 /// At the end of a frame, and after loading a state: the bottom screen's vertical blank comes a tenth of a
@@ -74,8 +75,8 @@ void expect_bottom_vblank(System&);
 /// Signals what has come due. The scheduling pass calls it at the kernel's alarm.
 void signal_due_gsp_interrupts(System&);
 
-/// A title that registers its event never takes the interrupts from before; enough of them would fill the
-/// queue, and a full queue signals nobody.
+/// Called when a title registers its event: it never takes the interrupts from before, and enough of them
+/// would fill the queue, which then signals nobody.
 void drop_gsp_interrupts(System&);
 
 /// Runs every command in the title's queue.

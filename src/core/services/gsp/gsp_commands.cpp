@@ -20,7 +20,7 @@ void fill_buffer(System& system, gpu::GpuMemoryView& view, const Fill& fill, Gsp
     if (fill.start == 0 || fill.start >= fill.end) return;
     const u32 width = std::min(2 + bits(fill.control, 8, 2), 4u);
 
-    // The end may lie just past its memory, where it would not convert.
+    // The end may lie just past the memory, where it has no physical address.
     const u32 start = view.to_physical(fill.start);
     memory_fill(system.gpu, view, start, start + (fill.end - fill.start), fill.value, width);
     report_gpu_work(system, done);

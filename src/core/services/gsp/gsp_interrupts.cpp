@@ -18,14 +18,16 @@ enum : u32 { oldest = 0, count = 1, missed = 2, ring = 12 };
 
 constexpr u32 capacity = queue_size - ring;
 
-/// The rest is the GPU's: a title that computes for long, and then draws, must still hear of its work.
+/// Vertical blanks fill a queue only up to here. The rest is for the GPU's work, of which a title must still
+/// hear when it has computed for long before it draws.
 constexpr u32 most_with_blanks = 32;
 
 /// The GPU takes 40 microseconds for each piece of work, a little longer than a request takes to return. The
 /// title then has another ten to note that the GPU is at work.
 constexpr u64 work_cycles = cycles_per_second / 25'000;
 constexpr u64 head_start = cycles_per_second / 100'000;
-/// Two milliseconds: whoever keeps the caller from running may itself be waiting for the GPU.
+/// How often a report is put off, for two milliseconds in all: the thread that keeps the caller from running
+/// may itself be waiting for the GPU.
 constexpr u32 max_looks = 200;
 
 constexpr u64 bottom_screen_lag = cycles_per_second / 10'000;
@@ -42,8 +44,9 @@ void set_due_time(GxCommand& report, u64 time) {
     report.params[due_high] = static_cast<u32>(time >> 32);
 }
 
-/// The title's processors take turns here, so the thread that asked for the work may have been kept from
-/// going on. It has when it waits for something, or still runs after its head start.
+/// Whether the thread that asked for the work has gone on since. The title's processors take turns here, so
+/// it may have been kept from that. It has gone on when it waits for something, or still runs after its head
+/// start.
 bool caller_went_on(const Kernel& kernel, GxCommand& report) {
     const ThreadSlot slot = report.params[caller];
     const ThreadState state = slot < kernel.threads.size() ? kernel.threads[slot].state : ThreadState::exited;
@@ -108,7 +111,7 @@ void expect_bottom_vblank(System& system) {
 }
 
 void signal_due_gsp_interrupts(System& system) {
-    // A loop that waits for the page to change may be under watch.
+    // The idle check may be watching a loop that waits for the page to change.
     drop_idle_snapshot(system);
     if (system.cpu.cycles >= system.gsp.bottom_vblank_due) {
         system.gsp.bottom_vblank_due = end_of_time;

@@ -21,7 +21,7 @@ constexpr u32 command_size = 32;
 constexpr u32 ring = 32;
 constexpr u32 capacity = 15;
 
-/// More than the count can say: a queue that lasts longer refills itself, or cannot be written.
+/// More commands than the count can name: a queue that lasts longer refills itself, or cannot be written.
 constexpr u32 max_run_length = 256;
 } // namespace command_queue
 
@@ -55,10 +55,10 @@ std::optional<PostedEntry> posted_entry(System& system, u32 screen) {
     return PostedEntry{index, info + 4 + framebuffer_entry::size * index};
 }
 
-/// In place of a posted picture's address, once the GPU has drawn another one there.
+/// Stands in place of a posted picture's address, once the GPU has drawn another picture there.
 constexpr u32 replaced = 0;
 
-/// Titles may post the picture that is there already, as when one call always posts both screens.
+/// Titles may post a picture that is shown or posted already, as when one call always posts both screens.
 void note_posted_swap(System& system, u32 screen, std::optional<PostedSwap>& seen) {
     const auto entry = posted_entry(system, screen);
     if (!entry) return;

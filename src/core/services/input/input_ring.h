@@ -30,7 +30,7 @@ inline void write_ring_header(memory::Memory& memory, u32 physical_address, Ring
     write_record(memory, physical_address + sizeof ticks, index);
 }
 
-/// Halves go away from zero.
+/// Halves are rounded away from zero.
 inline i16 round_to_i16(f32 value) {
     return base::sat<i16>(std::round(value));
 }

@@ -11,7 +11,7 @@
 namespace core {
 
 struct IrRstState {
-    /// Made together.
+    /// These two are made together.
     std::optional<ServiceBlock> shared_memory;
     std::optional<ObjectId> update_event;
     /// In cycles; there while the service is initialised.

@@ -29,8 +29,8 @@ struct GeneratedFont {
     u8 default_char_width = 0;
 };
 
-/// Latin and Japanese, drawn on all cores each from the first of the computer's fonts that has it. Nothing
-/// when none has Latin letters.
+/// Latin and Japanese characters, each drawn from the first of the computer's fonts that has it. Uses all
+/// cores. Nothing when no font has Latin letters.
 std::optional<GeneratedFont> build_font_stand_in();
 
 /// Printable ASCII from a built-in 8 by 8 bitmap.
@@ -39,7 +39,7 @@ GeneratedFont build_bitmap_font();
 /// The buttons, faces and other signs that the console has from U+E000 on, in ascending order.
 std::vector<GeneratedGlyph> draw_console_signs();
 
-/// The stand-in, or else the bitmap with a warning, and the console's signs.
+/// The stand-in, or else the bitmap font and a warning, with the console's signs.
 GeneratedFont build_best_font();
 
 /// The whole block, with its pointers set for the address `base`.

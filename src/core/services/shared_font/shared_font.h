@@ -18,10 +18,10 @@ namespace core {
 
 /// The font's place in the block.
 inline constexpr u32 font_start = 0x80;
-/// In the font.
+/// Where the font says how large it is.
 inline constexpr u32 font_size_field = 12;
 
-/// The user's, from the working or the data folder. A file that is no font block is passed over.
+/// The user's dump, from the working or the data folder. A file that is no font block is passed over.
 std::optional<std::vector<u8>> read_font_dump(const std::optional<std::filesystem::path>& data_dir);
 
 /// The font of the dump, or else the stand-in, as a file: its pointers count from its own start.
@@ -33,8 +33,8 @@ std::vector<u8> shared_font_image(u32 base);
 /// Whether the bytes look like a font block.
 bool holds_shared_font(std::span<const u8> block);
 
-/// Sets the pointers of the font in a block for that address, and tells whether they had another. Whatever
-/// the font's own fields say, nothing outside the block is written.
+/// Sets the font's pointers for a block at `address`, and tells whether they were set for another one.
+/// Whatever the font's own fields say, nothing outside the block is written.
 bool move_font_pointers(std::span<u8> block, u32 address);
 
 /// The same in a block of `size` bytes that the title has just mapped.

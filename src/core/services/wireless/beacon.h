@@ -9,7 +9,7 @@
 
 namespace core {
 
-/// No console's is larger.
+/// No console sends a larger one.
 inline constexpr size_t max_beacon_size = 795;
 
 /// Each of the console's own elements begins with the organisation's identifier and one of these types.

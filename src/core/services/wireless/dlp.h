@@ -63,8 +63,8 @@ struct DlpServer {
     std::optional<std::vector<u8>> child_image;
 };
 
-/// Until the title has set it up, the service declines everything outside a room but the question whether the
-/// title itself is a child.
+/// Outside a room, until the title has set the service up, it declines everything but the question whether
+/// the title itself is a child.
 bool dlp_srvr_handler(System& system, CommandBuffer request, u32 header);
 
 /// Once in a service period, after `uds_pump`: sends the offer when it is due, and the child's next pieces.

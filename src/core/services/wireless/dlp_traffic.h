@@ -22,7 +22,7 @@ void dlp_link_lost(System& system);
 /// While the child is being distributed, the server's state follows that of its slowest guest.
 void settle_state(DlpServer& server);
 
-/// Without a word to it.
+/// The guest is not told.
 void remove_guest(DlpServer& server, MacAddress mac);
 
 } // namespace core

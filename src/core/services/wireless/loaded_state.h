@@ -1,4 +1,4 @@
-// What a saved state says of other consoles is asked of them, not believed: its network may be long over.
+// What a saved state says of other consoles is checked, not believed: its network may be long over.
 #pragma once
 
 #include <vector>
@@ -16,8 +16,8 @@ struct FormerNetwork {
 
 FormerNetwork former_network(const System& system);
 
-/// After the load. Consoles that the loaded network lacks are told goodbye, and a network that this console
-/// was not in a moment ago ends, as if its host had left.
+/// Called after the load. Consoles that the loaded network lacks are told goodbye, and a network that this
+/// console was not in just before ends, as if its host had left.
 void settle_loaded_network(System& system, const FormerNetwork& before);
 
 } // namespace core

@@ -23,7 +23,7 @@ struct Offer {
     /// Its names and icon; empty when it has none.
     std::vector<u8> smdh;
     u64 size = 0;
-    /// How many the host has, and how many it takes.
+    /// How many guests the host has, and how many it takes.
     u8 guests = 0, most = 0;
     /// Otherwise each guest needs a copy of its own.
     bool sends_child = false;
@@ -83,9 +83,9 @@ struct DlpPiece {
     u64 offset = 0, total = 0;
     std::vector<u8> data;
 };
-/// The guest has all of it.
+/// The guest has the whole child.
 struct DlpReady {};
-/// With which the booted child finds the host's network.
+/// The host starts the game. The booted child finds its network by the passphrase.
 struct DlpBegin {
     std::vector<u8> passphrase;
 };

@@ -65,7 +65,7 @@ bool is_connected(const UdsState& uds);
 /// Does nothing outside a room.
 void uds_send(System& system, const MacAddress& to, const WirelessMessage& message);
 
-/// For each change that a title would want to see.
+/// Signals the title's status event. Called after each change that a title would want to see.
 void signal_status(System& system);
 
 /// Brings the status in line with the node table, and marks the nodes that came or went.

@@ -30,7 +30,7 @@ enum class StatusReason : u32 { none = 0, answered = 1, network_ended = 4 };
 struct StatusRecord {
     NetworkStatus status = NetworkStatus::not_connected;
     StatusReason reason = StatusReason::none;
-    /// This console's; it outlasts the network.
+    /// This console's number, which outlasts the network.
     u16 node_id = 0;
     /// Bit n - 1: node n came or went since the title last read the status.
     u16 changed_nodes = 0;
@@ -84,7 +84,7 @@ struct UdsState {
     /// The record of the network last hosted or joined: `network_record_size` bytes, or none before the
     /// first.
     std::vector<u8> network;
-    /// This console's own while it hosts.
+    /// The host's address, which is this console's own while it hosts.
     std::optional<MacAddress> host_mac;
     /// Only a host keeps it.
     std::vector<u8> passphrase;

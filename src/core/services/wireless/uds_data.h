@@ -14,7 +14,7 @@ void uds_unbind(System& system, CommandBuffer request);
 void uds_pull(System& system, CommandBuffer request);
 void uds_send_data(System& system, CommandBuffer request);
 
-/// With their packets and their references to their events.
+/// Also drops their packets, and their references to events.
 void drop_all_bindings(System& system);
 
 } // namespace core
