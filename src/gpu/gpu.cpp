@@ -22,8 +22,6 @@ Gpu::Gpu()
     OnceATitle::begin_title();
 }
 
-Gpu::Gpu(Gpu&&) noexcept = default;
-Gpu& Gpu::operator=(Gpu&&) noexcept = default;
 Gpu::~Gpu() = default;
 
 void write_back_region(Gpu& gpu, GpuMemoryView& view, u32 address, u64 size) {

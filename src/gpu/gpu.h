@@ -70,8 +70,6 @@ struct RasterState {
 
 struct Gpu {
     Gpu();
-    Gpu(Gpu&&) noexcept;
-    Gpu& operator=(Gpu&&) noexcept;
     ~Gpu();
 
     // What the console holds.
