@@ -59,7 +59,7 @@ struct Interpreter {
     void shade_vertices(std::span<const InputRecord> inputs, const OutputSink& sink) {
         for (const InputRecord& input : inputs) {
             state.inputs = input;
-            run_interpreter(unit, *unit.program_info, state);
+            run_interpreter(unit, state);
             sink({&state.outputs, 1});
         }
     }
@@ -68,7 +68,7 @@ struct Interpreter {
         for (const InputRecord& input : inputs) {
             EmitBuffer emit;
             state.inputs = input;
-            run_interpreter(unit, *unit.program_info, state, &emit);
+            run_interpreter(unit, state, &emit);
             triangles.push_back(std::move(emit.triangles));
         }
     }
@@ -110,7 +110,7 @@ void measure(const char* name, const std::string& text, Stage stage = Stage::ver
     };
     fmt::print("{:<28}{:>7.1f}", name, vertex_count / interpreted);
     for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()})
-        print(microseconds_on([&] { return BatchShader(unit, program, kernel); }, stage, inputs));
+        print(microseconds_on([&] { return BatchShader(unit, kernel); }, stage, inputs));
     for (const CompileMode mode : {CompileMode::quick, CompileMode::full}) {
         if (const auto compiled = compile_program(program, 0, mode))
             print(microseconds_on([&] { return CompiledShader(unit, *compiled); }, stage, inputs));

@@ -199,7 +199,7 @@ struct VertexStage : ValidatedVulkan {
         };
         for (size_t i = 0; i < inputs.size(); ++i) {
             InterpreterState state{.inputs = inputs[i]};
-            run_interpreter(unit, *unit.program_info, state);
+            run_interpreter(unit, state);
             if (state.flow.stack.capacity() > 16) return false;
             for (size_t r = 0; r < state.outputs.size(); ++r)
                 if (!std::ranges::equal(shaded[i].outputs[r], state.outputs[r], agree))

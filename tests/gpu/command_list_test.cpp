@@ -45,7 +45,9 @@ template <class T> bool same_bytes(const T& a, const T& b) {
     return std::memcmp(&a, &b, sizeof a) == 0;
 }
 
-bool same_unit(const ShaderUnit& a, const ShaderUnit& b) {
+bool same_unit(ShaderUnit a, ShaderUnit b) {
+    prepare_shader_unit(a);
+    prepare_shader_unit(b);
     const auto upload = [](const ShaderUnit& u) {
         return std::tie(u.program_cursor, u.descriptor_cursor, u.float_uniform_index, u.staged_count,
                         u.staged_words);
@@ -139,7 +141,7 @@ TEST_CASE_FIXTURE(Lists, "uniforms arrive with w first, in either format and in 
     CHECK(unit.bool_uniforms == 0x1234);
     CHECK(unit.int_uniforms == std::array<u32, 4>{1, 2, 3, 4});
     CHECK(unit.entry_point == 0x123);
-    CHECK(same_shader_state(gpu.geometry_unit, default_shader_unit()));
+    CHECK(same_unit(gpu.geometry_unit, default_shader_unit()));
 
     const LogCapture log(base::LogLevel::trace);
     run(List{}.write_from(geometry + reg::unit::float_uniform_index,

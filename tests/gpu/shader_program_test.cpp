@@ -122,8 +122,8 @@ TEST_CASE("no run depends on a word that does not count") {
         InterpreterState states[2];
         for (const InputRecord& input : random.inputs()) {
             states[0].inputs = states[1].inputs = input;
-            run_interpreter(unit, *unit.program_info, states[0]);
-            run_interpreter(other, *other.program_info, states[1]);
+            run_interpreter(unit, states[0]);
+            run_interpreter(other, states[1]);
             REQUIRE(std::memcmp(&states[0].outputs, &states[1].outputs, sizeof(OutputRecord)) == 0);
         }
     }
@@ -134,9 +134,8 @@ TEST_CASE("units shade alike only with the same bits in their uniforms") {
     ShaderUnit a = unit_with_program(assemble_shader("End"));
     a.float_uniforms[95][3] = NAN;
     ShaderUnit b = a;
-    b.program_info.reset();
     CHECK(same_shader_state(a, b));
     b.float_uniforms[0][0] = -0.0f;
     CHECK(!same_shader_state(a, b));
-    CHECK(!same_shader_state(unit_with_program(assemble_shader("End")), default_shader_unit()));
+    CHECK(!same_shader_state(a, unit_with_program(assemble_shader("Nop; End"))));
 }

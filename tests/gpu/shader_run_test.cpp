@@ -50,7 +50,7 @@ Outcome run_everywhere(const ShaderUnit& unit, const std::vector<InputRecord>& i
     for (const InputRecord& input : inputs) {
         EmitBuffer emit;
         state.inputs = input;
-        run_interpreter(unit, *unit.program_info, state, &emit);
+        run_interpreter(unit, state, &emit);
         expected.outputs.push_back(state.outputs);
         expected.triangles.push_back(emit.triangles);
     }
@@ -62,7 +62,7 @@ Outcome run_everywhere(const ShaderUnit& unit, const std::vector<InputRecord>& i
         CHECK(same(outcome.triangles, expected.triangles));
     };
     for (const BatchKernel kernel : {batch_kernel_sse2, best_batch_kernel()})
-        check(BatchShader(unit, *unit.program_info, kernel));
+        check(BatchShader(unit, kernel));
     for (const CompileMode mode : {CompileMode::quick, CompileMode::full}) {
         CAPTURE(mode);
         const auto compiled = compile_program(*unit.program_info, unit.entry_point, mode);
@@ -239,8 +239,7 @@ TEST_CASE("powers and logarithms are the nearest floats to the C library's doubl
 }
 
 TEST_CASE("the trace reports each invocation's first NaN, and unknown opcodes are logged") {
-    ShaderUnit unit = unit_running("Unknown(16); Rsq r2 v0; Mov o0 r2");
-    unit.program_info.reset();
+    const ShaderUnit unit = unit_running("Unknown(16); Rsq r2 v0; Mov o0 r2");
     const std::vector<InputRecord> inputs = {{Vec4{4}}, {Vec4{-1}}};
     for (const auto level : {base::LogLevel::debug, base::LogLevel::trace}) {
         const LogCapture log(level);

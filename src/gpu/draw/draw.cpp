@@ -100,9 +100,9 @@ private:
         return gpu.renderer && state.area.width % tile_size == 0 && state.area.height % tile_size == 0;
     }
 
-    GpuShadedVertices unshaded_vertices(const ShaderUnit& unit, decltype(GpuShadedVertices::inputs) inputs,
-                                        const IndexSource& source, u64 elements) {
-        return {.vertex_unit = unit,
+    GpuShadedVertices unshaded_vertices(decltype(GpuShadedVertices::inputs) inputs, const IndexSource& source,
+                                        u64 elements) {
+        return {.vertex_unit = gpu.vertex_unit,
                 .inputs = inputs,
                 .elements = elements,
                 .triangles = expand_primitive_indices(primitive_topology(registers), elements, source,
@@ -120,8 +120,8 @@ private:
             return false;
         const u64 elements = element_count(input);
         const GpuShadedVertices vertices =
-            cpu ? unshaded_vertices(cpu->vertex_unit, cpu->records, ListedIndices{cpu->positions}, elements)
-                : unshaded_vertices(raw->vertex_unit, &raw->workspace, raw->source, elements);
+            cpu ? unshaded_vertices(cpu->records, ListedIndices{cpu->positions}, elements)
+                : unshaded_vertices(&raw->workspace, raw->source, elements);
         const auto drawn = gpu.renderer->draw(view, {vertices, registers, state, surfaces, gpu.instance_id});
         if (!drawn) report(fmt::format("the GPU could not shade, {}, shading on the CPU", drawn.error()));
         return drawn.ok();

@@ -15,7 +15,6 @@ struct Gpu;
 
 /// The title's attribute buffers as they lie in guest memory, for a renderer that shades on the host's GPU.
 struct GpuInputs {
-    const ShaderUnit& vertex_unit;
     const VertexWorkspace& workspace;
     IndexSource source; ///< sequential or a buffer
 };
@@ -23,7 +22,7 @@ struct GpuInputs {
 /// Vertices that the `DrawQueue` fetches and shades later. Only while there is one and the geometry stage is
 /// off.
 struct LocatedInputs {
-    const ShaderUnit& vertex_unit; ///< prepared
+    const ShaderState& vertex_unit;
     LocatedVertices vertices;
 };
 

@@ -38,7 +38,7 @@ bool draw_raw_buffers(Gpu& gpu, GpuMemoryView& view, const VertexLayout& layout,
 
     IndexSource source = SequentialIndices{*first, registers[reg::vertex_count]};
     if (indexed) source = BufferIndices{has_wide_indices(registers), *first, workspace.index_bytes};
-    return draw_primitives(registers, view, gpu, GpuInputs{gpu.vertex_unit, workspace, source});
+    return draw_primitives(registers, view, gpu, GpuInputs{workspace, source});
 }
 
 /// Offers the vertices unread to the queue, and says whether it took the draw.

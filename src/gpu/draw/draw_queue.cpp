@@ -6,7 +6,6 @@
 #include "base/work_pool.h"
 #include "gpu/draw/draw_software.h"
 #include "gpu/gpu.h"
-#include "gpu/shader/unit_copy.h"
 #include "gpu/triangles/assemble.h"
 
 namespace gpu {
@@ -39,7 +38,7 @@ const auto* current_copy(auto& copies, const auto& tables) {
 struct DrawQueue::UnreadVertices {
     Registers registers;
     Viewport viewport;
-    UnitCopy unit;
+    ShaderState unit;
     LocatedVertices vertices;
 
     UnreadVertices(const Registers& draw_registers, LocatedInputs inputs, const Viewport& draw_viewport)
@@ -47,7 +46,7 @@ struct DrawQueue::UnreadVertices {
           vertices(std::move(inputs.vertices)) {}
 
     AssembledTriangles assemble() const {
-        const auto shaded = shade_located_vertices(registers, unit.unit(), vertices);
+        const auto shaded = shade_located_vertices(registers, unit, vertices);
         return assemble_triangles(registers, shaded, vertices.positions, viewport);
     }
 };

@@ -13,7 +13,6 @@
 #include "base/work_pool.h"
 #include "gpu/draw/draw_kick.h"
 #include "gpu/gpu.h"
-#include "gpu/shader/unit_copy.h"
 #include "gpu/triangles/assemble.h"
 
 namespace gpu {
@@ -47,16 +46,16 @@ struct DrawJobInputs {
     DrawJobInputs(const Gpu& gpu, const GpuMemoryView& view, bool with_indices)
         : draw_number(gpu.counters.draws), write_generation(view.write_generation), indexed(with_indices),
           default_attributes(gpu.default_attributes), registers(gpu.registers), vertex_unit(gpu.vertex_unit) {
-        if (geometry_stage_on(registers)) geometry_unit = std::make_unique<UnitCopy>(gpu.geometry_unit);
+        if (geometry_stage_on(registers)) geometry_unit = std::make_unique<ShaderState>(gpu.geometry_unit);
     }
 
     u64 draw_number, write_generation;
     bool indexed;
     InputRecord default_attributes;
     Registers registers;
-    UnitCopy vertex_unit;
-    std::unique_ptr<const UnitCopy> geometry_unit; ///< null while that stage is off
-    std::vector<GuestRange> reads;                 ///< where the indices and vertices came from
+    ShaderState vertex_unit;
+    std::unique_ptr<const ShaderState> geometry_unit; ///< null while that stage is off
+    std::vector<GuestRange> reads;                    ///< where the indices and vertices came from
 };
 
 u64 size_in_bytes(const auto& list) {
@@ -96,12 +95,9 @@ PreparedDrawResult prepare_draw(const DrawJobInputs& inputs, const DrawJobWork& 
     if (!viewport) return {};
 
     const FetchedVertices fetched = fetch(registers, work);
-    const auto shade = [&](const ShaderUnit& geometry_unit) {
-        return shade_draw_vertices(
-            registers, {inputs.vertex_unit.unit(), geometry_unit, fetched.records, fetched.positions});
-    };
-    ShadedDraw shaded =
-        inputs.geometry_unit ? shade(inputs.geometry_unit->unit()) : shade(default_shader_unit());
+    const ShaderState& geometry_unit = inputs.geometry_unit ? *inputs.geometry_unit : default_shader_unit();
+    ShadedDraw shaded = shade_draw_vertices(
+        registers, {inputs.vertex_unit, geometry_unit, fetched.records, fetched.positions});
     AssembledTriangles triangles =
         assemble_triangles(registers, shaded.vertices, shaded.positions, *viewport);
     return {std::move(shaded.vertices), std::move(triangles), registers[reg::vertex_count]};
@@ -112,8 +108,8 @@ bool matches_prepared_draw(const DrawJobInputs& job, const Gpu& gpu, const GpuMe
     return job.write_generation == view.write_generation && job.indexed == indexed &&
            job.registers == gpu.registers &&
            std::memcmp(&job.default_attributes, &gpu.default_attributes, sizeof(InputRecord)) == 0 &&
-           job.vertex_unit.shades_like(gpu.vertex_unit) &&
-           (!job.geometry_unit || job.geometry_unit->shades_like(gpu.geometry_unit));
+           same_shader_state(job.vertex_unit, gpu.vertex_unit) &&
+           (!job.geometry_unit || same_shader_state(*job.geometry_unit, gpu.geometry_unit));
 }
 
 } // namespace

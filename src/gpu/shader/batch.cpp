@@ -27,8 +27,8 @@ BatchKernel best_batch_kernel() {
     return __builtin_cpu_supports("avx2") ? batch_kernel_avx2 : batch_kernel_sse2;
 }
 
-BatchShader::BatchShader(const ShaderUnit& shader_unit, const ProgramInfo& info, BatchKernel arithmetic)
-    : unit(shader_unit), program(info), kernel(arithmetic) {
+BatchShader::BatchShader(const ShaderState& shader_unit, BatchKernel arithmetic)
+    : unit(shader_unit), program(*unit.program_info), kernel(arithmetic) {
     for (u32 i = 0; i < float_uniform_count; ++i) repeat_in_lanes(uniforms[i], unit.float_uniforms[i]);
     uniforms.back() = {};
     for (u32 index = first_temporary; index < first_uniform; ++index)

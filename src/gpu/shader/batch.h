@@ -15,8 +15,8 @@ BatchKernel best_batch_kernel();
 
 class BatchShader {
 public:
-    /// The unit and the program must outlive it, unchanged.
-    BatchShader(const ShaderUnit&, const ProgramInfo&, BatchKernel = best_batch_kernel());
+    /// The unit must outlive it, unchanged.
+    explicit BatchShader(const ShaderState&, BatchKernel = best_batch_kernel());
 
     void shade_vertices(std::span<const InputRecord>, const OutputSink&);
 
@@ -44,7 +44,7 @@ private:
     void emit(const DecodedInstruction&, std::span<EmitBuffer>) const;
     void store_outputs(std::span<OutputRecord>) const;
 
-    const ShaderUnit& unit;
+    const ShaderState& unit;
     const ProgramInfo& program;
     const BatchKernel kernel;
     BatchUniforms uniforms;

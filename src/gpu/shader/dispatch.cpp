@@ -8,21 +8,9 @@
 
 namespace gpu {
 
-namespace {
-
-std::shared_ptr<const ProgramInfo> decode_if_unprepared(const ShaderUnit& unit) {
-    if (unit.program_info) return nullptr;
-    return build_program_info(unit.program, unit.operand_descriptors,
-                              program_hash(unit.program, unit.operand_descriptors));
-}
-
-} // namespace
-
-ShaderStage::ShaderStage(const ShaderUnit& shader_unit)
-    : unit(shader_unit), tracing_nans(nan_log.enabled(base::LogLevel::trace)),
-      decoded_here(decode_if_unprepared(unit)), program(decoded_here ? *decoded_here : *unit.program_info) {
-    if (unit.program_info && !tracing_nans && shader_jit_enabled())
-        compiled = CompileService::shared().compiled_program(unit);
+ShaderStage::ShaderStage(const ShaderState& shader_unit)
+    : unit(shader_unit), tracing_nans(nan_log.enabled(base::LogLevel::trace)) {
+    if (!tracing_nans && shader_jit_enabled()) compiled = CompileService::shared().compiled_program(unit);
 }
 
 /// A program can be retired in the middle of a draw.
@@ -32,12 +20,12 @@ bool ShaderStage::runs_compiled() const {
 
 void ShaderStage::shade_vertices(std::span<const InputRecord> inputs, const OutputSink& sink) const {
     if (runs_compiled()) return CompiledShader(unit, *compiled).shade_vertices(inputs, sink);
-    if (!tracing_nans) return BatchShader(unit, program).shade_vertices(inputs, sink);
+    if (!tracing_nans) return BatchShader(unit).shade_vertices(inputs, sink);
 
     InterpreterState state;
     for (const InputRecord& input : inputs) {
         state.inputs = input;
-        run_interpreter(unit, program, state);
+        run_interpreter(unit, state);
         sink({&state.outputs, 1});
     }
 }
@@ -48,13 +36,13 @@ std::vector<EmittedTriangles> ShaderStage::run_geometry_shader(std::span<const I
     if (runs_compiled()) {
         CompiledShader(unit, *compiled).run_geometry(inputs, triangles);
     } else if (!tracing_nans) {
-        BatchShader(unit, program).run_geometry(inputs, triangles);
+        BatchShader(unit).run_geometry(inputs, triangles);
     } else {
         InterpreterState state;
         for (const InputRecord& input : inputs) {
             EmitBuffer emit;
             state.inputs = input;
-            run_interpreter(unit, program, state, &emit);
+            run_interpreter(unit, state, &emit);
             triangles.push_back(std::move(emit.triangles));
         }
     }

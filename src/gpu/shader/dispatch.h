@@ -16,8 +16,8 @@ struct CompiledProgram;
 /// Made once for a draw; then any number of threads may call it at once for different chunks.
 class ShaderStage {
 public:
-    /// The unit must outlive it, unchanged. One that was not prepared is decoded here, and never compiled.
-    explicit ShaderStage(const ShaderUnit&);
+    /// The unit must outlive it, unchanged.
+    explicit ShaderStage(const ShaderState&);
 
     /// Registers that the program does not write are zero.
     void shade_vertices(std::span<const InputRecord>, const OutputSink&) const;
@@ -28,10 +28,8 @@ public:
 private:
     bool runs_compiled() const;
 
-    const ShaderUnit& unit;
+    const ShaderState& unit;
     const bool tracing_nans;
-    std::shared_ptr<const ProgramInfo> decoded_here;
-    const ProgramInfo& program;
     std::shared_ptr<CompiledProgram> compiled;
 };
 

@@ -73,7 +73,7 @@ u32 condition_holds(const DecodedInstruction& instruction, u32 flags_x, u32 flag
     }
 }
 
-bool uniform_condition_holds(const DecodedInstruction& instruction, const ShaderUnit& unit) {
+bool uniform_condition_holds(const DecodedInstruction& instruction, const ShaderState& unit) {
     const bool set = bit(unit.bool_uniforms, instruction.bool_uniform());
     switch (instruction.opcode) {
     case CallU:
@@ -83,7 +83,7 @@ bool uniform_condition_holds(const DecodedInstruction& instruction, const Shader
     }
 }
 
-void follow(Flow& flow, const DecodedInstruction& instruction, const ShaderUnit& unit, bool holds) {
+void follow(Flow& flow, const DecodedInstruction& instruction, const ShaderState& unit, bool holds) {
     flow.advance(1);
     const u32 next = flow.pc;
     const u32 target = instruction.target();

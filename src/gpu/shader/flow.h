@@ -57,9 +57,9 @@ bool tests_flags(PicaOpcode);
 u32 condition_holds(const DecodedInstruction&, u32 flags_x, u32 flags_y);
 
 /// The test of any other flow instruction; true for those that have none.
-bool uniform_condition_holds(const DecodedInstruction&, const ShaderUnit&);
+bool uniform_condition_holds(const DecodedInstruction&, const ShaderState&);
 
 /// Carries out the flow instruction at `pc`, given the outcome of its test.
-void follow(Flow&, const DecodedInstruction&, const ShaderUnit&, bool holds);
+void follow(Flow&, const DecodedInstruction&, const ShaderState&, bool holds);
 
 } // namespace gpu

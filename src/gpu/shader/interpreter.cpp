@@ -70,7 +70,7 @@ Vec4 compute(PicaOpcode opcode, const Vec4& a, const Vec4& b, const Vec4& c) {
 }
 
 /// A uniform beyond the last reads as zeros.
-Vec4 source_register(const ShaderUnit& unit, const InterpreterState& state, u32 index, Relative relative) {
+Vec4 source_register(const ShaderState& unit, const InterpreterState& state, u32 index, Relative relative) {
     if (index < first_temporary) return state.inputs[index];
     if (index < first_uniform) return state.temporaries[index - first_temporary];
     const i32 offsets[] = {0, state.a0x, state.a0y, state.flow.aL};
@@ -78,7 +78,7 @@ Vec4 source_register(const ShaderUnit& unit, const InterpreterState& state, u32 
     return uniform < float_uniform_count ? unit.float_uniforms[uniform] : Vec4{};
 }
 
-Vec4 fetch(const ShaderUnit& unit, const InterpreterState& state, const SourceOperand& operand) {
+Vec4 fetch(const ShaderState& unit, const InterpreterState& state, const SourceOperand& operand) {
     const Vec4 value = source_register(unit, state, operand.index, operand.relative);
     return each(
         [&](unsigned i) { return operand.negate ? -value[operand.swizzle[i]] : value[operand.swizzle[i]]; });
@@ -91,7 +91,7 @@ void write_result(InterpreterState& state, const DecodedInstruction& instruction
         if (instruction.writes(i)) target[i] = result[i];
 }
 
-void execute_arithmetic(const ShaderUnit& unit, InterpreterState& state,
+void execute_arithmetic(const ShaderState& unit, InterpreterState& state,
                         const DecodedInstruction& instruction) {
     const PicaOpcode opcode = instruction.opcode;
     const Vec4 a = fetch(unit, state, instruction.src1);
@@ -117,7 +117,7 @@ void execute_arithmetic(const ShaderUnit& unit, InterpreterState& state,
     }
 }
 
-void execute_flow(const ShaderUnit& unit, InterpreterState& state, const DecodedInstruction& instruction,
+void execute_flow(const ShaderState& unit, InterpreterState& state, const DecodedInstruction& instruction,
                   EmitBuffer* emit) {
     if (emit && instruction.opcode == SetEmit) set_emit(*emit, instruction);
     if (emit && instruction.opcode == Emit) emit_vertex(*emit, state.outputs);
@@ -130,7 +130,7 @@ void execute_flow(const ShaderUnit& unit, InterpreterState& state, const Decoded
 /// Each source's index as the word has it, and what that register holds.
 using TracedOperands = std::vector<std::pair<u32, Vec4>>;
 
-TracedOperands collect_operands(const ShaderUnit& unit, const InterpreterState& state,
+TracedOperands collect_operands(const ShaderState& unit, const InterpreterState& state,
                                 const DecodedInstruction& instruction) {
     TracedOperands operands;
     for (const SourceOperand& operand : {instruction.src1, instruction.src2, instruction.src3})
@@ -153,8 +153,7 @@ bool report_first_nan(const InterpreterState& state, const DecodedInstruction& i
 
 } // namespace
 
-void run_interpreter(const ShaderUnit& unit, const ProgramInfo& program, InterpreterState& state,
-                     EmitBuffer* emit) {
+void run_interpreter(const ShaderState& unit, InterpreterState& state, EmitBuffer* emit) {
     state.outputs = {};
     state.temporaries.fill(default_vector);
     state.a0x = state.a0y = 0;
@@ -163,7 +162,7 @@ void run_interpreter(const ShaderUnit& unit, const ProgramInfo& program, Interpr
 
     bool tracing = nan_log.enabled(base::LogLevel::trace);
     while (unwind(state.flow)) {
-        const DecodedInstruction& instruction = program.instructions[state.flow.pc];
+        const DecodedInstruction& instruction = unit.program_info->instructions[state.flow.pc];
         if (is_flow(instruction.opcode)) {
             execute_flow(unit, state, instruction, emit);
             continue;

@@ -20,6 +20,6 @@ struct InterpreterState {
 };
 
 /// Without `emit`, as for a vertex program, `SetEmit` and `Emit` do nothing.
-void run_interpreter(const ShaderUnit&, const ProgramInfo&, InterpreterState&, EmitBuffer* emit = nullptr);
+void run_interpreter(const ShaderState&, InterpreterState&, EmitBuffer* emit = nullptr);
 
 } // namespace gpu

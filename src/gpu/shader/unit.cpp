@@ -42,9 +42,9 @@ void prepare_shader_unit(ShaderUnit& unit) {
     unit.runnable_identity = programs.front()->identity;
 }
 
-bool same_shader_state(const ShaderUnit& a, const ShaderUnit& b) {
+bool same_shader_state(const ShaderState& a, const ShaderState& b) {
     return a.entry_point == b.entry_point && a.bool_uniforms == b.bool_uniforms &&
-           a.int_uniforms == b.int_uniforms && program_identity(a) == program_identity(b) &&
+           a.int_uniforms == b.int_uniforms && a.runnable_identity == b.runnable_identity &&
            std::memcmp(&a.float_uniforms, &b.float_uniforms, sizeof a.float_uniforms) == 0;
 }
 

@@ -25,7 +25,7 @@ u16 output_mask(const Registers& registers, u32 unit) {
     return static_cast<u16>(registers[unit + reg::unit::output_mask]);
 }
 
-size_t count_used_uniforms(const ShaderUnit& unit) {
+size_t count_used_uniforms(const ShaderState& unit) {
     return std::count_if(unit.float_uniforms.begin(), unit.float_uniforms.end(),
                          [](const Vec4& uniform) { return uniform != Vec4{}; });
 }
@@ -40,7 +40,7 @@ size_t vertices_per_chunk(size_t count) {
 /// What `convert` makes of the vertex shader's outputs for each of `count` vertices, whose records
 /// `records(first, count)` gives. The pool works on many chunks of them at a time.
 template <class Records, class Convert>
-auto run_vertex_stage(const ShaderUnit& unit, size_t count, Records records, Convert convert) {
+auto run_vertex_stage(const ShaderState& unit, size_t count, Records records, Convert convert) {
     base::FrameVector<decltype(convert(OutputRecord{}))> results(count);
     const ShaderStage stage(unit);
     const size_t chunk_size = vertices_per_chunk(count);
@@ -100,7 +100,7 @@ base::FrameVector<InputRecord> gather_invocations(const Registers& registers, co
     return invocations;
 }
 
-void trace_invocation(const Registers& registers, const ShaderUnit& unit, const InputRecord& record,
+void trace_invocation(const Registers& registers, const ShaderState& unit, const InputRecord& record,
                       const EmittedTriangles& triangles) {
     const GeometryInputLayout layout(registers);
     raster_log.trace(
@@ -115,7 +115,7 @@ void trace_invocation(const Registers& registers, const ShaderUnit& unit, const 
 }
 
 /// Up to the first invocation that emits something. Runs them a second time, to keep the lines in order.
-void trace_geometry_stage(const Registers& registers, const ShaderUnit& unit,
+void trace_geometry_stage(const Registers& registers, const ShaderState& unit,
                           std::span<const InputRecord> records) {
     const ShaderStage stage(unit);
     for (const InputRecord& record : records) {
@@ -196,7 +196,7 @@ ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inpu
     return {run_vertex_stage(inputs, vertex_builder(registers, map)), inputs.positions};
 }
 
-base::FrameVector<ShadedVertex> shade_located_vertices(const Registers& registers, const ShaderUnit& unit,
+base::FrameVector<ShadedVertex> shade_located_vertices(const Registers& registers, const ShaderState& unit,
                                                        const LocatedVertices& located) {
     const auto records = [&](size_t first, size_t count) { return fetch_vertices(located, first, count); };
     return run_vertex_stage(unit, located.unique.size(), records,

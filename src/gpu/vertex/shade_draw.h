@@ -15,7 +15,7 @@ namespace gpu {
 /// Fetched vertices, not yet shaded. `positions` names each element's record; without it they are in element
 /// order.
 struct CpuInputs {
-    const ShaderUnit &vertex_unit, &geometry_unit;
+    const ShaderState &vertex_unit, &geometry_unit;
     std::span<const InputRecord> records;
     std::optional<std::span<const u32>> positions;
 };
@@ -31,7 +31,7 @@ inline constexpr size_t max_geometry_triangles = 1 << 18;
 ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inputs);
 
 /// Fetches them on the way. Only while the geometry stage is off.
-base::FrameVector<ShadedVertex> shade_located_vertices(const Registers& registers, const ShaderUnit& unit,
+base::FrameVector<ShadedVertex> shade_located_vertices(const Registers& registers, const ShaderState& unit,
                                                        const LocatedVertices& located);
 
 } // namespace gpu

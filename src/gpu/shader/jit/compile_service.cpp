@@ -31,8 +31,8 @@ CompileService::~CompileService() {
     threads.clear();
 }
 
-std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderUnit& unit) {
-    const Key key{program_identity(unit), unit.entry_point};
+std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderState& unit) {
+    const Key key{unit.runnable_identity, unit.entry_point};
     const std::lock_guard lock(mutex);
     const auto known = programs.find(key);
     if (known == programs.end()) {

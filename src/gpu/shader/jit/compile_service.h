@@ -27,8 +27,8 @@ public:
     /// Waits for the compiles that are under way, and drops the others.
     ~CompileService();
 
-    /// For a prepared unit. Null while there is no code yet, and for a program that was refused or retired.
-    std::shared_ptr<CompiledProgram> compiled_program(const ShaderUnit&);
+    /// Null while there is no code yet, and for a program that was refused or retired.
+    std::shared_ptr<CompiledProgram> compiled_program(const ShaderState&);
 
 private:
     /// A program's identity and its entry point.

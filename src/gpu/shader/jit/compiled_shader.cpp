@@ -40,7 +40,7 @@ void reset(jit::EmitContext& emit, size_t expected_triangles) {
 
 } // namespace
 
-CompiledShader::CompiledShader(const ShaderUnit& shader_unit, CompiledProgram& code)
+CompiledShader::CompiledShader(const ShaderState& shader_unit, CompiledProgram& code)
     : unit(shader_unit), compiled(code) {
     state.zeros = {};
     state.float_uniforms = unit.float_uniforms.data();
@@ -100,7 +100,7 @@ bool CompiledShader::run_group(std::span<const InputRecord> group) {
 
 BatchShader& CompiledShader::fall_back() {
     ++bail_outs;
-    if (!batch) batch = std::make_unique<BatchShader>(unit, *unit.program_info);
+    if (!batch) batch = std::make_unique<BatchShader>(unit);
     return *batch;
 }
 

@@ -10,8 +10,8 @@ namespace gpu {
 
 class CompiledShader {
 public:
-    /// The unit is prepared, and the code is that of its program and entry point. Both must outlive this.
-    CompiledShader(const ShaderUnit&, CompiledProgram&);
+    /// The code is that of the unit's program and entry point. Both must outlive this.
+    CompiledShader(const ShaderState&, CompiledProgram&);
 
     void shade_vertices(std::span<const InputRecord>, const OutputSink&);
 
@@ -24,7 +24,7 @@ private:
     BatchShader& fall_back();
     void retire_if_it_bails_out_often(u64 groups);
 
-    const ShaderUnit& unit;
+    const ShaderState& unit;
     CompiledProgram& compiled;
     jit::JitState state;
     std::unique_ptr<BatchShader> batch; ///< made for the first group that bails out

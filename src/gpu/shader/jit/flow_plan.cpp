@@ -23,7 +23,7 @@ struct FlowState {
 /// The state after the flow instruction, by the interpreter's own rules. Counts are only known at run time,
 /// so a loop's `count` holds the number of its uniform instead.
 FlowState flow_step(const DecodedInstruction& instruction, const FlowState& state, bool taken) {
-    static const ShaderUnit numbered_uniforms{.int_uniforms = {0, 1, 2, 3}};
+    static const ShaderState numbered_uniforms{.int_uniforms = {0, 1, 2, 3}};
     Flow flow{.stack = state.frames, .pc = state.pc};
     follow(flow, instruction, numbered_uniforms, taken);
     return {flow.pc, std::move(flow.stack)};
