@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bitset>
+#include <numeric>
 #include <set>
 #include <vector>
 
@@ -175,13 +176,16 @@ base::Result<ReachableRuns> find_reachable_runs(const ProgramInfo& program, u32 
     return Walk(program, needed_starts).from(entry_point);
 }
 
-std::optional<std::vector<u32>> find_reachable_instructions(const ProgramInfo& program, u32 entry_point) {
+std::vector<u32> find_reachable_instructions(const ProgramInfo& program, u32 entry_point) {
     const RunStarts starts = all_run_starts(program, entry_point);
     Walk walk(program, starts, max_flow_states_at_once);
     const auto runs = walk.from(entry_point);
-    if (!runs || walk.too_deep) return std::nullopt;
-
     std::vector<u32> reached;
+    if (!runs || walk.too_deep) {
+        reached.resize(program_word_count);
+        std::iota(reached.begin(), reached.end(), 0);
+        return reached;
+    }
     for (const auto& [start, run] : *runs)
         for (u32 count = 0; count < run.instruction_count(); ++count) reached.push_back(start + count);
     return reached;

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <vector>
 
 #include "base/result.h"
@@ -35,7 +34,7 @@ using ReachableRuns = std::map<u32, ReachableRun>;
 /// Code that cannot be reached cuts no run. Fails for a flow that goes too many ways to follow.
 base::Result<ReachableRuns> find_reachable_runs(const ProgramInfo& program, u32 entry_point);
 
-/// In rising order. None when the flow goes too many ways to tell soon, or too deep.
-std::optional<std::vector<u32>> find_reachable_instructions(const ProgramInfo& program, u32 entry_point);
+/// In rising order. All of them when the flow goes too many ways to tell soon, or too deep.
+std::vector<u32> find_reachable_instructions(const ProgramInfo& program, u32 entry_point);
 
 } // namespace gpu

@@ -1,21 +1,10 @@
 #include "gpu/shader/runnable_program.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "gpu/shader/reachable.h"
 
 namespace gpu {
-
-namespace {
-
-std::vector<u32> every_instruction() {
-    std::vector<u32> all(program_word_count);
-    std::iota(all.begin(), all.end(), 0);
-    return all;
-}
-
-} // namespace
 
 bool RunnableProgram::is_in(const ProgramWords& program, const OperandDescriptors& descriptors) const {
     return std::ranges::all_of(words, [&](const Word& word) {
@@ -31,7 +20,7 @@ std::shared_ptr<const RunnableProgram> find_runnable_program(std::shared_ptr<con
     auto made = std::make_shared<RunnableProgram>();
     made->entry_point = entry_point;
     std::array<bool, std::tuple_size_v<OperandDescriptors>> used{};
-    for (const u32 at : find_reachable_instructions(*info, entry_point).value_or(every_instruction())) {
+    for (const u32 at : find_reachable_instructions(*info, entry_point)) {
         const DecodedInstruction& instruction = info->instructions[at];
         made->words.push_back({at, instruction.word});
         used[instruction.descriptor()] |= !is_flow(instruction.opcode);
