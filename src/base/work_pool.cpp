@@ -35,14 +35,16 @@ WorkPool& WorkPool::shared() {
     return pool;
 }
 
-WorkPool::WorkPool(unsigned workers, bool low_priority) {
+WorkPool::WorkPool(unsigned workers, bool low_priority, std::string_view names) {
     const auto body = [this, low_priority](const std::stop_token&) {
         if (low_priority) lower_thread_priority();
         work();
     };
     for (unsigned i = 0; i < workers; ++i) {
-        auto thread = start_thread(fmt::format("worker {}", i), body);
-        if (thread) threads.push_back(std::move(*thread));
+        if (auto thread = start_thread(fmt::format(fmt::runtime(names), i), body))
+            threads.push_back(std::move(*thread));
+        else
+            failure = thread.error();
     }
 }
 

@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/result.h"
 #include "base/types.h"
 
 namespace base {
@@ -20,11 +21,14 @@ public:
     /// The process's pool: one worker fewer than there are cores, at least one.
     static WorkPool& shared();
 
-    /// With no workers everything runs on the caller, which is how tests compare one core with many.
-    explicit WorkPool(unsigned workers, bool low_priority = false);
+    /// With no workers everything runs on the caller, which is how tests compare one core with many. `names`
+    /// may hold a place for a worker's number.
+    explicit WorkPool(unsigned workers, bool low_priority = false, std::string_view names = "worker {}");
     ~WorkPool();
 
     unsigned workers() const { return static_cast<unsigned>(threads.size()); }
+    /// The system's reason, when a worker could not be started.
+    const Error& start_failure() const { return failure; }
 
     /// Calls `body(i)` for every i below `count`, in any order, and returns when all are done. The first
     /// exception is thrown again here.
@@ -47,6 +51,7 @@ private:
     std::deque<std::function<void()>> jobs;
     std::atomic<u32> arrivals = 0;
     bool ending = false;
+    Error failure;
     std::vector<std::jthread> threads;
 };
 

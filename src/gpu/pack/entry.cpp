@@ -3,52 +3,18 @@
 #include <algorithm>
 #include <atomic>
 
-#include "base/channel.h"
 #include "base/machine.h"
 #include "base/text.h"
-#include "base/thread.h"
+#include "base/work_pool.h"
 #include "gpu/pack/log.h"
 
 namespace gpu {
 
 namespace {
 
-/// Apart from the process's work pool, where a long read would keep a worker from the frame that waits for
-/// it. Jobs that are still queued at the end are dropped.
-class ReaderPool {
-public:
-    ReaderPool() {
-        const unsigned count = std::clamp(base::usable_cores() / 2, 1u, 4u);
-        for (unsigned index = 0; index < count; ++index) {
-            auto thread = base::start_thread(fmt::format("texture pack {}", index),
-                                             [this](const std::stop_token& stop) { work(stop); });
-            if (thread) threads.push_back(std::move(*thread));
-        }
-    }
-
-    base::Result<void> submit(std::function<void()> job) const {
-        if (threads.empty()) return base::fail("there are no threads to read texture packs on");
-        jobs.send(std::move(job));
-        return {};
-    }
-
-    ~ReaderPool() {
-        for (std::jthread& thread : threads) thread.request_stop();
-    }
-
-private:
-    void work(const std::stop_token& stop) const {
-        while (!stop.stop_requested()) {
-            if (const auto job = jobs.receive(stop)) base::run_guarded(*job);
-        }
-    }
-
-    base::Channel<std::function<void()>> jobs;
-    std::vector<std::jthread> threads;
-};
-
-const ReaderPool& pack_reader_pool() {
-    static const ReaderPool pool;
+/// Apart from the process's own pool, where a long read would keep a worker from the frame that waits for it.
+base::WorkPool& pack_reader_pool() {
+    static base::WorkPool pool(std::clamp(base::usable_cores() / 2, 1u, 4u), false, "texture pack {}");
     return pool;
 }
 
@@ -90,13 +56,14 @@ void PackEntry::give_up_pack_picture() {
 }
 
 void PackEntry::start_reading(u32 max_side) {
-    const auto queued = pack_reader_pool().submit([weak = weak_from_this(), max_side] {
+    base::WorkPool& pool = pack_reader_pool();
+    if (pool.workers() == 0) return complete(base::fail("there are no threads to read texture packs on"));
+    pool.submit([weak = weak_from_this(), max_side] {
         const auto entry = weak.lock();
         if (!entry) return;
         if (held_bytes > max_held_bytes) return entry->put_off();
         entry->complete(read_pack_png(entry->path, entry->flip_on_read, max_side));
     });
-    if (!queued) complete(queued.error());
 }
 
 void PackEntry::put_off() {

@@ -1,16 +1,9 @@
 #include "gpu/shader/jit/compile_service.h"
 
 #include "base/environment.h"
-#include "base/thread.h"
 #include "gpu/log.h"
 
 namespace gpu {
-
-namespace {
-
-constexpr size_t max_threads = 2;
-
-} // namespace
 
 bool shader_jit_enabled() {
     static const bool enabled = base::environment_variable("MORVEK_SHADER_JIT") != "0";
@@ -23,12 +16,8 @@ CompileService& CompileService::shared() {
 }
 
 CompileService::~CompileService() {
-    {
-        const std::lock_guard lock(mutex);
-        ending = true;
-    }
-    job_arrived.notify_all();
-    threads.clear();
+    const std::lock_guard lock(mutex);
+    programs.clear();
 }
 
 std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderState& unit) {
@@ -36,10 +25,7 @@ std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderSt
     const std::lock_guard lock(mutex);
     const auto known = programs.find(key);
     if (known == programs.end()) {
-        if (programs.size() >= max_compiled_programs) {
-            programs.clear();
-            jobs.clear();
-        }
+        if (programs.size() >= max_compiled_programs) programs.clear();
         programs.emplace(key, nullptr);
         if (const auto started = start({key, unit.program_info}); !started)
             jit_log.warn("could not start compiling a shader, {}", started.error());
@@ -56,39 +42,22 @@ std::shared_ptr<CompiledProgram> CompileService::compiled_program(const ShaderSt
     return compiled;
 }
 
-/// Under the lock. Fails only when there is no thread at all.
+/// Fails only when there is no thread at all.
 base::Result<void> CompileService::start(Job job) {
-    if (jobs.size() >= idle_threads && threads.size() < max_threads) {
-        auto thread = base::start_thread("shader jit", [this](const std::stop_token&) { work(); });
-        if (thread) threads.push_back(std::move(*thread));
-        if (threads.empty()) return thread.error();
-    }
-    jobs.push_back(std::move(job));
-    job_arrived.notify_one();
+    if (pool.workers() == 0) return pool.start_failure();
+    pool.submit([this, job = std::move(job)] { run_compile_job(job); });
     return {};
 }
 
-void CompileService::work() {
-    for (std::unique_lock lock(mutex);;) {
-        ++idle_threads;
-        job_arrived.wait(lock, [&] { return ending || !jobs.empty(); });
-        --idle_threads;
-        if (ending) return;
-        const Job job = std::move(jobs.front());
-        jobs.pop_front();
-        lock.unlock();
-
-        std::shared_ptr<CompiledProgram> made;
-        const CompileMode mode = job.quick ? CompileMode::full : CompileMode::quick;
-        base::run_guarded([&] { made = compile_program(*job.program, job.key.second, mode); });
-
-        lock.lock();
-        store(job, std::move(made));
-    }
-}
-
-/// Full code replaces only the very code that asked for it, and not after that was retired.
-void CompileService::store(const Job& job, std::shared_ptr<CompiledProgram> made) {
+/// Drops the job if its program was forgotten while it waited. Full code replaces only the very code that
+/// asked for it, and not after that was retired.
+void CompileService::run_compile_job(const Job& job) {
+    std::unique_lock lock(mutex);
+    if (!programs.contains(job.key)) return;
+    lock.unlock();
+    auto made =
+        compile_program(*job.program, job.key.second, job.quick ? CompileMode::full : CompileMode::quick);
+    lock.lock();
     if (!job.quick) {
         programs[job.key] = std::move(made);
         return;

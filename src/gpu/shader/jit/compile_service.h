@@ -2,12 +2,10 @@
 // no draw waits for a compile: quick code first, and full code once that has proved busy. Any thread may ask.
 #pragma once
 
-#include <condition_variable>
-#include <deque>
 #include <map>
 #include <mutex>
-#include <thread>
 
+#include "base/work_pool.h"
 #include "gpu/shader/jit/compile.h"
 #include "gpu/shader/unit.h"
 
@@ -41,16 +39,11 @@ private:
     };
 
     base::Result<void> start(Job);
-    void work();
-    void store(const Job&, std::shared_ptr<CompiledProgram>);
+    void run_compile_job(const Job&);
 
     std::mutex mutex;
-    std::condition_variable job_arrived;
     std::map<Key, std::shared_ptr<CompiledProgram>> programs; ///< null while pending, and after a failure
-    std::deque<Job> jobs;
-    size_t idle_threads = 0;
-    bool ending = false;
-    std::vector<std::jthread> threads;
+    base::WorkPool pool{2, false, "shader jit"};
 };
 
 } // namespace gpu
