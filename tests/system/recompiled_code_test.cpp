@@ -54,8 +54,7 @@ struct Choosing {
 
 TEST_CASE_FIXTURE(Choosing, "a library that is named wins over the installed one") {
     CHECK_FALSE(booted_generation());
-    CHECK(
-        log.has("no recompiled code for 000400000FACE000, interpreting, Recompile in the library makes it"));
+    CHECK(log.has("no recompiled code for 000400000FACE000, interpreting, tolvane build makes it"));
     put_library(installed, 8, newest);
     CHECK(booted_generation() == contract::recomp_generation);
     CHECK(log.has(fmt::format("running recompiled code from {}, 2 entry points, 1 modules",

@@ -27,8 +27,7 @@ std::optional<std::filesystem::path> find_recompiled_library(const System& syste
     const u64 program_id = game.header.program_id;
     auto library = contract::find_library_file(program_id);
     if (!library)
-        loader_log.info("no recompiled code for {:016X}, interpreting, Recompile in the library makes it",
-                        program_id);
+        loader_log.info("no recompiled code for {:016X}, interpreting, tolvane build makes it", program_id);
     return library;
 }
 

@@ -15,8 +15,7 @@ base::Result<CompilerChoice> find_c_compiler(const std::optional<ZigRelease>& of
     if (const auto fetched = find_zig(*offered, tools_folder)) return *fetched;
     if (pick_downloader(keep_running) != Downloader::Neither) return CompilerDownload{*offered, tools_folder};
     return base::fail(
-        "Recompiling needs a C compiler: {}. Morvek could also download one, with curl or wget, but "
-        "this computer has neither.",
+        "Recompiling needs a C compiler, gcc or clang, or curl or wget for Morvek to download one: {}.",
         installed.error());
 }
 

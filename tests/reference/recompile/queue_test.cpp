@@ -206,8 +206,9 @@ TEST_CASE_FIXTURE(Recompiling, "a compiler is downloaded only when there is none
           "name it in CC.");
     app.jobs.zig_release = site.release();
     ask();
-    CHECK(take_message().ends_with(
-        "Morvek could also download one, with curl or wget, but this computer has neither."));
+    CHECK(take_message() == "Recompiling needs a C compiler, gcc or clang, or curl or wget for Morvek to "
+                            "download one: there is no C compiler (gcc), install gcc or clang, or "
+                            "name it in CC.");
 
     site.leave_only({"curl", "tar"});
     ask();
