@@ -14,8 +14,8 @@ namespace gpu {
 
 struct DisplayTransfer;
 struct HardwareDrawInput;
-struct SurfaceBinding;
 struct TextureCopy;
+enum class SurfaceBinding : u8;
 
 /// Which picture a draw goes into while frames are interpolated.
 enum class PictureMode : u8 { normal, before_inbetween, inbetween };

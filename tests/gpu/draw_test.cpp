@@ -216,15 +216,16 @@ TEST_CASE_FIXTURE(RendererScene, "a buffer that is not whole tiles is never offe
 
 TEST_CASE_FIXTURE(RendererScene,
                   "a texture on a surface is read from guest memory once the renderer has failed") {
-    for (const bool partial : {false, true}) {
+    for (const SurfaceBinding binding : {SurfaceBinding::whole, SurfaceBinding::partial}) {
         show_texture();
-        renderer.bindings[0] = {SurfaceKey{vram_virtual_base + texture_offset(0), 16, 16}, partial};
+        renderer.bindings[0] = binding;
         renderer.on_draw = [&](const HardwareDrawInput& input) -> base::Result<void> {
-            CHECK(input.fragments.textures[0].texels->size() == (partial ? 256 : 0));
+            CHECK(input.fragments.textures[0].texels->size() ==
+                  (binding == SurfaceBinding::partial ? 256 : 0));
             // Stands for the write-back that follows the failure.
             std::vector<u8> bytes;
             for (u32 k = 0; k < 256; ++k) base::append(bytes, base::byte_swap(green));
-            memory.write_bytes(input.surfaces[0].surface->address, bytes);
+            memory.write_bytes(vram_virtual_base + texture_offset(0), bytes);
             return base::fail("no");
         };
         draw_red();

@@ -55,7 +55,7 @@ struct FakeRenderer : gpu::Renderer {
     bool takes_transfers = true;
     bool takes_copies = false;
     gpu::PictureMode mode = gpu::PictureMode::normal;
-    gpu::SurfaceBindings bindings;
+    gpu::SurfaceBindings bindings{};
     std::function<base::Result<void>(const gpu::HardwareDrawInput&)> on_draw;
     std::function<void(gpu::GpuMemoryView&, gpu::GuestRange)> on_write_back;
 

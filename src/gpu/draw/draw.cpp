@@ -147,7 +147,7 @@ private:
     void take_buffers_from_renderer() {
         if (const auto written = gpu.renderer->write_back_all(view); !written)
             report(fmt::format("the GPU could not write back its buffers, {}", written.error()));
-        if (!surfaces[0].surface && !surfaces[1].surface && !surfaces[2].surface) return;
+        if (surfaces == SurfaceBindings{}) return;
 
         // What the cache holds of a bound texture was decoded before its bytes arrived.
         advance_texture_epoch(textures);

@@ -66,7 +66,7 @@ TextureUnitState sampled_unit(const u32* words, const TextureKey& key, const Cac
 }
 
 TextureUnitState unit_state(const Registers& registers, GpuMemoryView& view, TextureCache& cache, size_t unit,
-                            const SurfaceBinding& binding) {
+                            SurfaceBinding binding) {
     static const CachedTexture no_texels{.texels = std::make_shared<const base::FrameVector<u32>>()};
     auto key = unit_texture_key(registers, unit, view.linear_heap_base);
     if (!key) return is_enabled(registers, unit) ? blank_unit() : TextureUnitState{};
@@ -76,12 +76,14 @@ TextureUnitState unit_state(const Registers& registers, GpuMemoryView& view, Tex
         raster_log.trace("texture unit {}: 0x{:08X} -> 0x{:08X}, {}x{} {}", unit,
                          buffer_address(words[address]), key->address, key->width, key->height,
                          texture_format_name(key->format));
-    if (!binding.surface) return sampled_unit(words, *key, acquire_texture(cache, view, *key));
+    if (binding == SurfaceBinding::none) return sampled_unit(words, *key, acquire_texture(cache, view, *key));
+
+    key->levels = 1;
+    if (binding == SurfaceBinding::whole) return sampled_unit(words, *key, no_texels);
 
     // Only the rows past the surface are sampled from these texels, so the surface need not be written back.
-    key->levels = 1;
     GpuMemoryView unannounced{view.memory, view.linear_heap_base};
-    return sampled_unit(words, *key, binding.partial ? acquire_texture(cache, unannounced, *key) : no_texels);
+    return sampled_unit(words, *key, acquire_texture(cache, unannounced, *key));
 }
 
 } // namespace

@@ -5,7 +5,6 @@
 #include <array>
 #include <optional>
 
-#include "gpu/formats/color_format.h"
 #include "gpu/fragment/texture_cache.h"
 #include "gpu/registers.h"
 
@@ -36,18 +35,8 @@ inline bool takes_single_texels(const TextureUnitState& unit) {
 
 using TextureUnits = std::array<TextureUnitState, texture_unit_count>;
 
-/// A colour buffer that the hardware renderer holds.
-struct SurfaceKey {
-    u32 address = 0; ///< virtual
-    u32 width = 0, height = 0;
-    ColorFormat format{};
-};
-
-/// The surface, if any, that the renderer samples in place of a unit's texture.
-struct SurfaceBinding {
-    std::optional<SurfaceKey> surface;
-    bool partial = false; ///< the surface lacks part of the texture, which is therefore decoded as well
-};
+/// How much of a unit's texture the renderer samples from a surface. What the surface lacks is decoded.
+enum class SurfaceBinding : u8 { none, partial, whole };
 
 using SurfaceBindings = std::array<SurfaceBinding, texture_unit_count>;
 

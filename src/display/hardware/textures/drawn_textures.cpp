@@ -50,7 +50,7 @@ base::Result<DrawnTextures::BoundSurface> DrawnTextures::find_surface(gpu::GpuMe
 
 gpu::SurfaceBindings DrawnTextures::bind_texture_surfaces(gpu::GpuMemoryView& view,
                                                           const gpu::Registers& registers) {
-    gpu::SurfaceBindings bindings;
+    gpu::SurfaceBindings bindings{};
     for (size_t unit = 0; unit < bound.size(); ++unit) {
         bound[unit] = {};
         const auto key = gpu::unit_texture_key(registers, unit, view.linear_heap_base);
@@ -60,9 +60,7 @@ gpu::SurfaceBindings DrawnTextures::bind_texture_surfaces(gpu::GpuMemoryView& vi
         if (!found || !found->part) continue;
 
         bound[unit] = *found;
-        bindings[unit] = {
-            gpu::SurfaceKey{key->address, key->width, key->height, *found->texture.format.color},
-            !found->part.complete()};
+        bindings[unit] = found->part.complete() ? gpu::SurfaceBinding::whole : gpu::SurfaceBinding::partial;
     }
     return bindings;
 }

@@ -72,7 +72,7 @@ base::Result<BoundTextures> Textures::bind(const gpu::TextureUnits& units,
         bound.mask |= 1u << index;
 
         SamplerKey key = sampler_key(unit);
-        if (surfaces[index].surface) {
+        if (surfaces[index] != gpu::SurfaceBinding::none) {
             for (const bool second : {false, true}) {
                 if (!(second ? inbetween : normal)) continue;
                 const auto view = surface_view(index, unit, second);
