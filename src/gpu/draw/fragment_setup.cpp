@@ -41,13 +41,10 @@ std::optional<FogState> fog_state(const Registers& registers) {
 } // namespace
 
 ColorBufferState color_buffer_state(const Registers& registers, u32 linear_heap_base) {
-    // Unlike the screens' numbering, this one has the format with an alpha bit before the one without.
-    constexpr ColorFormat formats[] = {ColorFormat::Rgba8, ColorFormat::Rgb8, ColorFormat::Rgb5A1,
-                                       ColorFormat::Rgb565, ColorFormat::Rgba4};
     const u32 mask = registers[reg::color_buffer_write] != 0 ? registers[reg::depth_color_mask] : 0;
     return {.address = memory::to_virtual_address(buffer_address(registers[reg::color_buffer_address]),
                                                   linear_heap_base),
-            .format = formats[std::min(bits(registers[reg::color_buffer_format], 16, 3), 4u)],
+            .format = color_buffer_format(bits(registers[reg::color_buffer_format], 16, 3)),
             .write_mask = {bit(mask, 8), bit(mask, 9), bit(mask, 10), bit(mask, 11)},
             .blend = blend_state(registers),
             .logic = logic_op(registers)};

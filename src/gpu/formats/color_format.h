@@ -8,13 +8,19 @@
 
 namespace gpu {
 
-/// Numbered as in framebuffer format words and display transfers. The colour buffer's register and the
-/// textures number `Rgb565` and `Rgb5A1` the other way round.
+/// Numbered as in framebuffer format words and display transfers.
 enum class ColorFormat : u8 { Rgba8, Rgb8, Rgb565, Rgb5A1, Rgba4 };
 
 /// From the low three bits of `code`; 5 to 7 are `Rgba4` too.
 constexpr ColorFormat color_format_from_code(u32 code) {
     return static_cast<ColorFormat>(std::min(bits(code, 0, 3), u32{4}));
+}
+
+/// As the colour buffer's register and the textures number them. Codes above 4 are `Rgba4` too.
+constexpr ColorFormat color_buffer_format(u32 code) {
+    constexpr ColorFormat formats[] = {ColorFormat::Rgba8, ColorFormat::Rgb8, ColorFormat::Rgb5A1,
+                                       ColorFormat::Rgb565, ColorFormat::Rgba4};
+    return formats[std::min(code, u32{4})];
 }
 
 constexpr u32 bytes_per_pixel(ColorFormat format) {

@@ -8,16 +8,11 @@ namespace display {
 
 namespace {
 
-using gpu::ColorFormat;
-
 /// None for a format that cannot be drawn into.
 std::optional<SurfaceLayout> layout_of(const gpu::TextureKey& key) {
-    // Textures number the two formats with five bits of red the other way round.
-    constexpr ColorFormat formats[] = {ColorFormat::Rgba8, ColorFormat::Rgb8, ColorFormat::Rgb5A1,
-                                       ColorFormat::Rgb565, ColorFormat::Rgba4};
-    const auto code = static_cast<u32>(key.format);
-    if (code >= std::size(formats)) return std::nullopt;
-    return SurfaceLayout{key.address, key.width, key.height, SurfaceFormat::of_color(formats[code])};
+    if (key.format > gpu::TextureFormat::Rgba4) return std::nullopt;
+    const gpu::ColorFormat format = gpu::color_buffer_format(static_cast<u32>(key.format));
+    return SurfaceLayout{key.address, key.width, key.height, SurfaceFormat::of_color(format)};
 }
 
 /// Whether the GPU drew into these rows, and no fill has overwritten a piece of them in guest memory alone.
