@@ -9,7 +9,6 @@
 #include "base/files.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "platform/portal.h"
 #include "platform/sdl.h"
 
 namespace platform {
@@ -18,7 +17,6 @@ namespace {
 /// Lives until SDL answers, which may be on any thread.
 struct OpenDialog {
     base::Channel<Picked> answers;
-    std::stop_source answered;
     SDL_DialogFileFilter filter{};
 };
 
@@ -31,18 +29,14 @@ Picked picked_from(const char* const* paths) {
 void on_answer(void* context, const char* const* paths, int) {
     const std::unique_ptr<OpenDialog> dialog(static_cast<OpenDialog*>(context));
     dialog->answers.send(picked_from(paths));
-    dialog->answered.request_stop();
 }
 
 /// Shows a dialog on a thread of its own. SDL first asks a Linux desktop whether it has such a dialog, and
 /// waits for the answer: half a minute where that service is broken.
-bool ask_beside(const std::function<void()>& ask, const std::function<void()>& then) {
+bool ask_beside(const std::function<void()>& ask) {
     auto thread = base::start_thread("file dialog", [=](std::stop_token) {
-        {
-            const auto keeps_sdl = Subsystem::start(SDL_INIT_EVENTS);
-            ask();
-        }
-        then();
+        const auto keeps_sdl = Subsystem::start(SDL_INIT_EVENTS);
+        ask();
     });
     if (thread) thread->detach();
     return static_cast<bool>(thread);
@@ -57,7 +51,6 @@ void show_error_box(const std::string& text) {
 base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request) {
     auto dialog = std::make_unique<OpenDialog>();
     const base::Channel<Picked> answers = dialog->answers;
-    const std::stop_token answered = dialog->answered.get_token();
 
     const SDL_PropertiesID properties = SDL_CreateProperties();
     SDL_SetPointerProperty(properties, SDL_PROP_FILE_DIALOG_WINDOW_POINTER, parent.sdl_window());
@@ -72,10 +65,7 @@ base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& req
         SDL_ShowFileDialogWithProperties(kind, on_answer, context, properties);
         SDL_DestroyProperties(properties);
     };
-    const auto watch = [answers, answered] {
-        if (wait_for_end_of_portal(answered)) answers.send(std::nullopt);
-    };
-    if (base::on_windows || !ask_beside(show, watch)) show();
+    if (base::on_windows || !ask_beside(show)) show();
     return answers;
 }
 

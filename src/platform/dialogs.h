@@ -29,7 +29,8 @@ using Picked = base::Result<std::optional<std::filesystem::path>>;
 /// For a program that cannot start: waits until the user has seen it.
 void show_error_box(const std::string& text);
 
-/// Returns at once. The one answer comes over the channel, while the window's events are polled.
+/// Returns at once. The one answer comes over the channel, while the window's events are polled. It never
+/// comes if the service that shows a Linux desktop's dialogs ends before.
 base::Channel<Picked> show_picker(const Window& parent, const PickerRequest& request);
 
 /// For the program's end: a dialog that is a program of its own would stay on the screen.

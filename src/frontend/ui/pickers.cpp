@@ -59,14 +59,22 @@ void use_answer(App& app, PickerPurpose purpose, const platform::Picked& picked)
 } // namespace
 
 void open_picker(App& app, PickerPurpose purpose) {
-    if (!app.window.presenter || app.pickers.open.contains(purpose)) return;
-    app.pickers.open[purpose] = app.pickers.show(app.window.presenter->window, request_for(purpose));
+    // SDL may wait 25 seconds to hear whether the desktop has such a dialog, and meanwhile refuses any other.
+    // One that is silent for longer may have died, or lie behind all windows.
+    constexpr std::chrono::seconds patience{30};
+    const Instant now = app.clock.now();
+    const auto is_awaited = [&](const OpenPicker& picker) {
+        return picker.purpose == purpose && now - picker.since < patience;
+    };
+    if (!app.window.presenter || std::ranges::any_of(app.pickers.open, is_awaited)) return;
+    app.pickers.open.push_back(
+        {purpose, now, app.pickers.show(app.window.presenter->window, request_for(purpose))});
 }
 
 void take_picked_paths(App& app) {
-    std::erase_if(app.pickers.open, [&](const auto& open) {
-        const auto picked = open.second.poll();
-        if (picked) use_answer(app, open.first, *picked);
+    std::erase_if(app.pickers.open, [&](const OpenPicker& open) {
+        const auto picked = open.answers.poll();
+        if (picked) use_answer(app, open.purpose, *picked);
         return picked.has_value();
     });
 }

@@ -2,8 +2,9 @@
 #pragma once
 
 #include <functional>
-#include <map>
+#include <vector>
 
+#include "frontend/host_clock.h"
 #include "platform/dialogs.h"
 
 namespace frontend {
@@ -12,13 +13,19 @@ struct App;
 
 enum class PickerPurpose : u8 { games_folder, library_picture, camera_picture };
 
+struct OpenPicker {
+    PickerPurpose purpose{};
+    Instant since;
+    base::Channel<platform::Picked> answers;
+};
+
 struct Pickers {
     /// A test puts its own user in.
     std::function<decltype(platform::show_picker)> show = platform::show_picker;
-    std::map<PickerPurpose, base::Channel<platform::Picked>> open;
+    std::vector<OpenPicker> open;
 };
 
-/// Does nothing without a window, or while the same question is open.
+/// Does nothing without a window, or when the same question was asked a moment ago and has no answer yet.
 void open_picker(App& app, PickerPurpose purpose);
 
 /// Once a frame: what was picked becomes its setting, and takes effect.

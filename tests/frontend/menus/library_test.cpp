@@ -216,6 +216,24 @@ TEST_CASE_FIXTURE(Clicking, "a picker that is missing, or a path that cannot be 
     CHECK_FALSE(app.settings.games);
 }
 
+TEST_CASE_FIXTURE(
+    Clicking, "a picker that has long been silent gets another beside it, and the answer of either counts") {
+    std::vector<base::Channel<platform::Picked>> opened;
+    app.pickers.show = [&](const auto&, const auto&) { return opened.emplace_back(); };
+    for (const size_t expected : {1, 1, 2, 2}) {
+        click("Choose folder…");
+        CHECK(opened.size() == expected);
+        if (expected == 1) app.pacing.frame_clock = now += 15s;
+    }
+    for (const std::string name : {"second", "first"}) {
+        put_file(folder / name / "marks.cxi", "");
+        opened.back().send(folder / name);
+        opened.pop_back();
+        settle();
+        CHECK(app.settings.games == folder / name);
+    }
+}
+
 TEST_CASE_FIXTURE(Clicking,
                   "a row says what is known of its game, and each of its buttons acts on that game") {
     fill_library(app);
