@@ -51,7 +51,7 @@ void report_ended_jobs(App& app) {
         const auto* failure = std::get_if<job::Failed>(&state);
         if (!failure)
             take_new_library(app, job);
-        else if (failure->message != cancelled_text)
+        else if (!*job.stop)
             app.ui.add_message(fmt::format("Recompiling {} failed, {}", job.title_name, failure->message));
     }
 }

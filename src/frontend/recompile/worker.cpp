@@ -121,7 +121,7 @@ void recompile_worker(const RecompileTask& task) {
 
     JobState last = job::Done{};
     if (!outcome && *task.job.stop) {
-        last = job::Failed{std::string(cancelled_text)};
+        last = job::Failed{"cancelled"};
     } else if (!outcome) {
         logger.warn("recompiling {} failed, {}", task.job.title_name, outcome.error());
         last = job::Failed{outcome.error().message};

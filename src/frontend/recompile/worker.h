@@ -7,9 +7,6 @@
 
 namespace frontend {
 
-/// The failure of a job that was stopped, whatever else went wrong with it.
-inline constexpr std::string_view cancelled_text = "cancelled";
-
 struct RecompileTask {
     /// Its status and stop flag are those of the main thread's record.
     RecompileJob job;
