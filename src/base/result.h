@@ -17,6 +17,8 @@ namespace base {
 /// The usual error: a plain sentence.
 struct Error {
     std::string message;
+    /// What the library that failed calls it, for a caller who has to tell failures apart.
+    i32 code = 0;
 
     bool operator==(const Error&) const = default;
 };

@@ -60,7 +60,7 @@ base::Error hw_step_error(std::string_view step, VkResult result) {
 }
 
 base::Error vk_step_error(std::string_view step, VkResult result) {
-    return base::fail("{}: {}", step, result_text(result));
+    return {fmt::format("{}: {}", step, result_text(result)), result};
 }
 
 } // namespace display

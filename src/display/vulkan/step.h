@@ -16,7 +16,7 @@ std::string result_text(VkResult result);
 /// The renderer's: "could not create a fence, ...".
 base::Error hw_step_error(std::string_view step, VkResult result);
 
-/// The presenter's: "creating a fence: ...".
+/// The presenter's: "creating a fence: ...". Its code is the result.
 base::Error vk_step_error(std::string_view step, VkResult result);
 
 /// Only VK_SUCCESS passes: `TRY(hw_step("create a fence", fence.create(device, info)));`

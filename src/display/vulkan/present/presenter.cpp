@@ -38,11 +38,6 @@ VkSubmitInfo batch_after_acquiring(const FrameSlot& frame) {
             .pWaitDstStageMask = &first_use_of_image};
 }
 
-/// Nearly any step can meet a lost device, and all end their sentence with the result's text.
-bool tells_of(const base::Error& error, VkResult result) {
-    return error.message.ends_with(result_text(result));
-}
-
 } // namespace
 
 struct VulkanPresenter::Objects {
@@ -124,7 +119,7 @@ struct VulkanPresenter::Objects {
         if (!acquired || *acquired != Outcome::done) return acquired;
         if (const auto drawn = draw(frame, swapchain.images[index], scene); !drawn) {
             // A lost device may have taken the semaphore's signal, and would then wait for another.
-            if (!tells_of(drawn.error(), VK_ERROR_DEVICE_LOST)) give_up_image(frame);
+            if (drawn.error().code != VK_ERROR_DEVICE_LOST) give_up_image(frame);
             return drawn.error();
         }
         slot = (slot + 1) % frames.size();
@@ -228,10 +223,10 @@ base::Result<void, PresentError> VulkanPresenter::present(platform::PixelSize wi
     objects->overlay.take_textures(overlay);
     const auto outcome = objects->present(window_size, images, {view, overlay.meshes});
     if (!outcome) {
-        objects->gpu_lost |= tells_of(outcome.error(), VK_ERROR_DEVICE_LOST);
-        return PresentError{.presenter_lost =
-                                objects->gpu_lost || tells_of(outcome.error(), VK_ERROR_SURFACE_LOST_KHR),
-                            .text = outcome.error().message};
+        const base::Error& error = outcome.error();
+        objects->gpu_lost |= error.code == VK_ERROR_DEVICE_LOST;
+        return PresentError{.presenter_lost = objects->gpu_lost || error.code == VK_ERROR_SURFACE_LOST_KHR,
+                            .text = error.message};
     }
     if (*outcome == Outcome::done) return {};
     return PresentError{.passing = true,
