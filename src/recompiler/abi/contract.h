@@ -14,7 +14,6 @@ namespace contract {
 
 inline constexpr u32 recomp_abi = RECOMP_ABI;
 inline constexpr u32 recomp_trail = RECOMP_TRAIL;
-inline constexpr u32 recomp_stopped = RECOMP_STOPPED;
 inline constexpr u32 no_origin = NO_ORIGIN;
 inline constexpr u32 no_start = NO_START;
 
