@@ -45,7 +45,8 @@ void framed(const FrameLook& look, const Content& content) {
     layer.ChannelsSetCurrent(1);
     ImGui::SetCursorScreenPos(corner + look.padding);
     group(content, inner_width);
-    const ImRect box(corner, ImGui::GetItemRectMax() + look.padding);
+    ImRect box(corner, ImGui::GetItemRectMax() + look.padding);
+    if (look.fills_row) box.Max.x = corner.x + inner_width + 2 * look.padding.x;
     layer.ChannelsSetCurrent(0);
     paint_frame(layer, box, look);
     layer.ChannelsMerge();

@@ -26,9 +26,10 @@ struct FrameLook {
     Color stroke = color::none;
     f32 stroke_width = 1;
     f32 rounding = control_rounding;
+    /// Otherwise the frame is only as wide as its content.
+    bool fills_row = false;
 };
 
-/// Just around the content.
 void framed(const FrameLook& look, const Content& content);
 
 /// The frame's padding lies to the left and right of the text.

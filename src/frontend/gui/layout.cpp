@@ -2,6 +2,7 @@
 #include "frontend/gui/layout.h"
 
 #include "frontend/gui/context.h"
+#include "frontend/gui/corner.h"
 #include "frontend/gui/text.h"
 
 namespace frontend::gui {
@@ -80,24 +81,12 @@ void indented(const Content& content) {
 }
 
 void card(Color fill, const Content& content) {
-    constexpr f32 margin = 6;
-    const ImVec2 corner = ImGui::GetCursorScreenPos();
-    const f32 width = room();
-
-    // Its height is known only after the content, which the fill has to lie under.
-    ImDrawList& layer = *ImGui::GetWindowDrawList();
-    layer.ChannelsSplit(2);
-    layer.ChannelsSetCurrent(1);
-    ImGui::SetCursorScreenPos(corner + ImVec2(margin, margin));
-    group(content, width - 2 * margin);
-    const ImVec2 size(width, ImGui::GetItemRectMax().y + margin - corner.y);
-    layer.ChannelsSetCurrent(0);
-    layer.AddRectFilled(corner, corner + size, fill, panel_rounding);
-    layer.AddRect(corner, corner + size, color::outline, panel_rounding);
-    layer.ChannelsMerge();
-
-    ImGui::SetCursorScreenPos(corner);
-    ImGui::Dummy(size);
+    framed({.padding = {6, 6},
+            .fill = fill,
+            .stroke = color::outline,
+            .rounding = panel_rounding,
+            .fills_row = true},
+           content);
 }
 
 void scroll_area(std::string_view name, f32 max_height, const Content& content) {
