@@ -36,9 +36,7 @@ void set_button(GamepadState& state, GamepadButton button, bool down, Events& ev
     const u32 bit = GamepadState::bit_of(button);
     if (((state.buttons & bit) != 0) == down) return;
     state.buttons ^= bit;
-    if (!down) return;
-    state.tapped |= bit;
-    events.push_back(GamepadButtonPressed{button});
+    if (down) events.push_back(GamepadButtonPressed{button});
 }
 
 void on_button(GamepadState& state, const SDL_GamepadButtonEvent& event, Events& events) {
@@ -121,7 +119,6 @@ base::Result<GamepadHub> GamepadHub::start() {
 
 std::vector<GamepadEvent> GamepadHub::poll() {
     if (runs_in_event_watch) return {};
-    for (GamepadState& state : devices->states) state.tapped = 0;
     // On Linux, SDL finds gamepads and cameras in the same list of devices.
     if (const auto held = try_hold_events(base::on_windows)) SDL_UpdateGamepads();
     Events events;

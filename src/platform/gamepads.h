@@ -22,11 +22,9 @@ struct GamepadState {
     /// One bit for each `GamepadButton`.
     u32 buttons = 0;
     StickPosition left_stick, right_stick;
-    /// Buttons that were pressed between the last two polls. They may be up again.
-    u32 tapped = 0;
 
     static constexpr u32 bit_of(GamepadButton button) { return 1u << static_cast<u32>(button); }
-    bool holds(GamepadButton button) const { return ((buttons | tapped) & bit_of(button)) != 0; }
+    bool holds(GamepadButton button) const { return (buttons & bit_of(button)) != 0; }
 };
 
 struct GamepadConnected {

@@ -5,6 +5,7 @@
 #include "frontend/input/pointer.h"
 #include "frontend/start/windowed.h"
 #include "support/playing.h"
+#include "support/virtual_gamepad.h"
 
 #include "core/system.h"
 
@@ -164,7 +165,11 @@ TEST_CASE_FIXTURE(Playing, "the left button touches the bottom screen wherever t
 TEST_CASE_FIXTURE(Playing, "a press and its release between two frames last for three frames") {
     open_window({400, 480});
     boot("marks");
+    app.gamepads.hub = *GamepadHub::start();
+    VirtualGamepad gamepad("Test pad");
+    run_frames(1);
     for (const bool pressed : {true, false}) {
+        gamepad.set(VirtualGamepad::south, pressed);
         on_window_event(app, KeyEvent{Key::KeyX, pressed});
         on_window_event(app, KeyEvent{Key::KeyJ, pressed});
         on_window_event(app, CursorMoved{pressed ? 50.0f : 90.0f, 260});
@@ -173,7 +178,7 @@ TEST_CASE_FIXTURE(Playing, "a press and its release between two frames last for 
     for (int frame = 0; frame < 3; ++frame) {
         run_frames(1);
         CHECK(system().hid.input ==
-              PadInput{.buttons = 1, .circle_x = -1, .touching = 1, .touch_x = 10, .touch_y = 20});
+              PadInput{.buttons = 3, .circle_x = -1, .touching = 1, .touch_x = 10, .touch_y = 20});
     }
     run_frames(1);
     CHECK(system().hid.input == PadInput{.touch_x = 50, .touch_y = 20});

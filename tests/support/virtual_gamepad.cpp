@@ -22,6 +22,8 @@ VirtualGamepad::~VirtualGamepad() {
 
 void VirtualGamepad::set(Button button, bool down) {
     SDL_SetJoystickVirtualButton(joystick, button, down);
+    // Or a press and its release before the next poll would be nothing.
+    SDL_UpdateJoysticks();
 }
 
 void VirtualGamepad::set(Axis axis, short value) {

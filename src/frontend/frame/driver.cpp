@@ -18,11 +18,6 @@ namespace {
 constexpr base::Log logger{"morvek"};
 constexpr base::Log rate_logger{"morvek::fps"};
 
-core::PadInput player_input(const App& app) {
-    return map_gamepad_to_pad(app.gamepads.connected(), app.gamepads.pad_bindings,
-                              keyboard_input(with_fresh_presses(app.held.keyboard_pad)));
-}
-
 void update_fast_forward(App& app, bool runs) {
     const bool fast = runs && (app.held.turbo_key ||
                                holds_fast_forward(app.gamepads.connected(), app.gamepads.pad_bindings));
@@ -35,7 +30,6 @@ void update_fast_forward(App& app, bool runs) {
 }
 
 void stand_still(App& app) {
-    app.held.keyboard_pad.fresh = {};
     app.held.lasting_presses = {};
     if (app.game) {
         // Time in which the title stands is no part of its frame rate.
@@ -78,13 +72,10 @@ bool hooks_hold_frame(App& app, const core::PadInput& input) {
 
 void advance_title(App& app) {
     load_state_from_peer(app);
-    const core::PadInput input = player_input(app);
-    if (!hooks_supply_frame(app, input)) {
-        if (hooks_hold_frame(app, input)) return;
-        emulate_frame(app, with_lasting_presses(app.held.lasting_presses, input));
-        capture_state_for_peer(app);
-    }
-    app.held.keyboard_pad.fresh = {};
+    const core::PadInput input = with_lasting_presses(app.held.lasting_presses, player_input(app));
+    if (hooks_supply_frame(app, input) || hooks_hold_frame(app, input)) return;
+    emulate_frame(app, input);
+    capture_state_for_peer(app);
 }
 
 /// False while there is nothing to draw.

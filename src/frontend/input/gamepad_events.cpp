@@ -22,7 +22,15 @@ void press_escape(App& app) {
     }
 }
 
+/// With the sticks, as the left one lets go of the directional pad.
+core::PadInput press_of(platform::GamepadButton button, const Gamepads& gamepads) {
+    const platform::GamepadState alone{platform::GamepadState::bit_of(button)};
+    const core::PadInput press = map_gamepad_to_pad({&alone, 1}, gamepads.pad_bindings, {});
+    return map_gamepad_to_pad(gamepads.connected(), gamepads.pad_bindings, press);
+}
+
 void on_button_pressed(App& app, platform::GamepadButton button) {
+    note_presses(app.held.lasting_presses, {}, press_of(button, app.gamepads));
     if (const auto row = std::exchange(app.ui.binding_button, std::nullopt)) {
         if (*row < std::size(button_controls)) app.settings.pad.*button_controls[*row].pad = button;
         apply_settings(app);

@@ -15,15 +15,6 @@ struct StickKeys {
     bool up = false, down = false, left = false, right = false;
 };
 
-/// What went down since the title's last frame. It counts as held until a frame has seen it, however soon it
-/// was let go.
-struct FreshPresses {
-    u32 buttons = 0;
-    StickKeys circle, cstick;
-    bool touched = false;
-    u16 touch_x = 0, touch_y = 0;
-};
-
 /// The part of a frame's input that comes from the keyboard and the mouse.
 struct KeyboardPad {
     Keys key_bindings;
@@ -32,8 +23,6 @@ struct KeyboardPad {
     f32 tilt_x = 0, tilt_y = 0;
     bool touching = false;
     u16 touch_x = 0, touch_y = 0;
-
-    FreshPresses fresh;
 };
 
 /// In the window's pixels.

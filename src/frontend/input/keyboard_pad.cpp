@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "frontend/app.h"
 #include "frontend/input/controls.h"
 
 namespace frontend {
@@ -12,12 +13,14 @@ f32 axis(bool positive, bool negative) {
     return static_cast<f32>(positive - negative);
 }
 
-StickKeys either(StickKeys a, StickKeys b) {
-    return {a.up || b.up, a.down || b.down, a.left || b.left, a.right || b.right};
+} // namespace
+
+bool key_is_bound(const Keys& keys, platform::Key key) {
+    return std::ranges::any_of(key_rows, [&](auto row) { return keys.*row == key; });
 }
 
-/// `pad` is what is held, or what is fresh.
-void set_key(auto& pad, const Keys& keys, platform::Key key, bool pressed) {
+void map_key_to_pad(KeyboardPad& pad, platform::Key key, bool pressed) {
+    const Keys& keys = pad.key_bindings;
     for (const ButtonControl& control : button_controls) {
         if (keys.*control.key != key) continue;
         pad.buttons = pressed ? pad.buttons | control.bit : pad.buttons & ~control.bit;
@@ -34,29 +37,6 @@ void set_key(auto& pad, const Keys& keys, platform::Key key, bool pressed) {
         if (bound == key) held = pressed;
 }
 
-} // namespace
-
-bool key_is_bound(const Keys& keys, platform::Key key) {
-    return std::ranges::any_of(key_rows, [&](auto row) { return keys.*row == key; });
-}
-
-void map_key_to_pad(KeyboardPad& pad, platform::Key key, bool pressed) {
-    set_key(pad, pad.key_bindings, key, pressed);
-    if (pressed) set_key(pad.fresh, pad.key_bindings, key, true);
-}
-
-KeyboardPad with_fresh_presses(KeyboardPad pad) {
-    pad.buttons |= pad.fresh.buttons;
-    pad.circle = either(pad.circle, pad.fresh.circle);
-    pad.cstick = either(pad.cstick, pad.fresh.cstick);
-    if (pad.fresh.touched && !pad.touching) {
-        pad.touching = true;
-        pad.touch_x = pad.fresh.touch_x;
-        pad.touch_y = pad.fresh.touch_y;
-    }
-    return pad;
-}
-
 core::PadInput keyboard_input(const KeyboardPad& pad) {
     return {.buttons = pad.buttons,
             .circle_x = axis(pad.circle.right, pad.circle.left),
@@ -68,6 +48,11 @@ core::PadInput keyboard_input(const KeyboardPad& pad) {
             .touching = pad.touching,
             .touch_x = pad.touch_x,
             .touch_y = pad.touch_y};
+}
+
+core::PadInput player_input(const App& app) {
+    return map_gamepad_to_pad(app.gamepads.connected(), app.gamepads.pad_bindings,
+                              keyboard_input(app.held.keyboard_pad));
 }
 
 } // namespace frontend

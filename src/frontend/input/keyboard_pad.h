@@ -1,4 +1,4 @@
-// The keyboard as the console's controls.
+// The keyboard as the console's controls, by itself and with all the others.
 #pragma once
 
 #include "core/pad_input.h"
@@ -6,14 +6,16 @@
 
 namespace frontend {
 
+struct App;
+
 bool key_is_bound(const Keys& keys, platform::Key key);
 
 /// A key drives the first button that it is bound to, and every stick direction.
 void map_key_to_pad(KeyboardPad& pad, platform::Key key, bool pressed);
 
-/// As the next frame is to find it.
-KeyboardPad with_fresh_presses(KeyboardPad pad);
-
 core::PadInput keyboard_input(const KeyboardPad& pad);
+
+/// What is held on the keyboard, the mouse and the gamepads.
+core::PadInput player_input(const App& app);
 
 } // namespace frontend

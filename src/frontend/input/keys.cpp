@@ -130,7 +130,10 @@ void on_press(App& app, KeyEvent event) {
         app.held.menu_enter = !for_game && is_enter(event.key) ? std::optional(event.key) : std::nullopt;
     if (!for_game || app.held.menu_enter == event.key) return;
     if (!event.repeat && is_free(app, event.key)) run_game_hotkey(app, event.key);
+
+    const core::PadInput before = player_input(app);
     map_key_to_pad(app.held.keyboard_pad, event.key, true);
+    note_presses(app.held.lasting_presses, before, player_input(app));
 }
 
 void on_release(App& app, Key key) {

@@ -33,21 +33,27 @@ u32 opposite_directions(u32 buttons) {
 
 } // namespace
 
+void note_presses(LastingPresses& presses, const PadInput& before, const PadInput& after) {
+    const u32 pressed = controls_in_use(after) & ~controls_in_use(before);
+    presses.fresh |= pressed;
+    PadInput& latest = presses.latest;
+    if (pressed & stylus) std::tie(latest.touch_x, latest.touch_y) = std::tie(after.touch_x, after.touch_y);
+    for (const auto& [control, axis] : axes)
+        if (pressed & control) latest.*axis = after.*axis;
+}
+
 PadInput with_lasting_presses(LastingPresses& presses, PadInput input) {
-    const u32 held = controls_in_use(input);
+    note_presses(presses, {}, input);
+    const u32 held = presses.fresh;
     const u32 pressed = (held & ~presses.held) | presses.postponed;
     const u32 postponed = pressed & presses.shown, begun = pressed & ~postponed;
     const u32 lasting = (begun | presses.begun[0] | presses.begun[1]) & ~opposite_directions(held);
     const u32 shown = (held | lasting) & ~postponed;
 
-    PadInput& latest = presses.latest;
-    if (input.touching) std::tie(latest.touch_x, latest.touch_y) = std::tie(input.touch_x, input.touch_y);
+    const PadInput latest = presses.latest;
     input.touching = (shown & stylus) != 0;
     if (input.touching) std::tie(input.touch_x, input.touch_y) = std::tie(latest.touch_x, latest.touch_y);
-    for (const auto& [control, axis] : axes) {
-        if (input.*axis != 0) latest.*axis = input.*axis;
-        input.*axis = shown & control ? latest.*axis : 0;
-    }
+    for (const auto& [control, axis] : axes) input.*axis = shown & control ? latest.*axis : 0;
     input.buttons = shown & (stylus - 1);
 
     presses = {held, shown, {begun, presses.begun[0]}, postponed, latest};

@@ -17,7 +17,12 @@ struct LastingPresses {
     u32 postponed = 0;
     /// Where the stylus and the sticks were when they were last in use.
     core::PadInput latest;
+    /// What has been pressed since the last frame, and may be up again.
+    u32 fresh = 0;
 };
+
+/// The next frame is shown what an event has pressed, however soon that is let go.
+void note_presses(LastingPresses& presses, const core::PadInput& before, const core::PadInput& after);
 
 /// The title's next frame: every press lasts for three frames at least, and two are never shown as one.
 core::PadInput with_lasting_presses(LastingPresses& presses, core::PadInput input);

@@ -7,6 +7,7 @@
 #include "frontend/app.h"
 #include "frontend/attention.h"
 #include "frontend/input/gui_events.h"
+#include "frontend/input/keyboard_pad.h"
 #include "frontend/window/size.h"
 
 namespace frontend {
@@ -68,16 +69,12 @@ void touch_from_mouse(App& app) {
     if (!app.window.presenter) return;
     KeyboardPad& pad = app.held.keyboard_pad;
     const auto point = touch_point_in(app.window.presenter->window, screen_view(app), app.held.cursor);
-    const bool was_touching = pad.touching;
+    const core::PadInput before = player_input(app);
     pad.touching = point && point->valid && app.held.touch_button;
     if (!point) return;
     pad.touch_x = point->x;
     pad.touch_y = point->y;
-    if (pad.touching && !was_touching) {
-        pad.fresh.touched = true;
-        pad.fresh.touch_x = point->x;
-        pad.fresh.touch_y = point->y;
-    }
+    note_presses(app.held.lasting_presses, before, player_input(app));
     app.hooks->on_touch(*point, pad.touching);
 }
 
