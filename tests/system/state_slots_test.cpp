@@ -142,6 +142,7 @@ TEST_CASE_FIXTURE(Slots, "a save that fails leaves the old slot whole, and a loa
     REQUIRE(base::remove_tree(fresh));
     if (!base::on_windows) {
         std::filesystem::create_symlink("/dev/full", fresh);
+        run_frames(1);
         CHECK(press(Key::F5) == "!The state could not be saved, No space left on device");
         CHECK(*base::list_folder(path.parent_path()) == std::vector{path});
     }
@@ -149,6 +150,7 @@ TEST_CASE_FIXTURE(Slots, "a save that fails leaves the old slot whole, and a loa
 
     REQUIRE(base::remove_tree(path));
     put_file(path / "in the way", "");
+    run_frames(1);
     CHECK(press(Key::F5).starts_with("!The state could not be saved, "));
     CHECK(base::is_file(fresh));
     CHECK(press(Key::F8).starts_with("!The state could not be read, "));

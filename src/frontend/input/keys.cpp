@@ -85,13 +85,9 @@ display::Layout layout_after(display::Layout layout) {
     return display::Layout::stacked;
 }
 
-/// A large state takes longer than pressing the key again. Only what has failed may go otherwise next time.
+/// A large state takes longer than pressing the key again.
 void run_state_key(App& app, Key key, void (*save_or_load)(App&)) {
-    if (app.held.state_key == key) return;
-    const auto earlier_message = app.ui.message;
-    save_or_load(app);
-    const bool failed = app.ui.message && app.ui.message != earlier_message;
-    app.held.state_key = failed ? std::nullopt : std::optional(key);
+    if (std::exchange(app.held.state_key, key) != key) save_or_load(app);
 }
 
 void run_window_hotkey(App& app, Key key) {
