@@ -53,6 +53,8 @@ void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigat
     io.DeltaTime = std::max(passed.count(), 1e-4f);
     io.ConfigFlags = keys_navigate ? ImGuiConfigFlags_NavEnableKeyboard : ImGuiConfigFlags_None;
     ImGui::NewFrame();
+    // While the keyboard moves a slider, no other control feels the mouse.
+    if (ImGui::IsMouseClicked(ImGuiMouseButton_Left) && !is_typing()) ImGui::ClearActiveID();
 
     // Edges are smoothed over one pixel, and letters are made for the pixels that they will cover.
     smooth_edges_over(1 / canvas.scale, GImGui->DrawListSharedData);
@@ -79,8 +81,6 @@ void draw_shielded(Context& context, const std::function<void()>& draw) {
     constexpr f32 double_click = 0.5f;
     context.screen_clicked = stays_behind && ImGui::IsMouseClicked(ImGuiMouseButton_Left) &&
                              GImGui->OpenPopupStack.empty() && GImGui->LastActiveIdTimer > double_click;
-    // A slider that the keyboard moves sets its value once it is left.
-    if (context.screen_clicked) ImGui::ClearActiveID();
 }
 
 platform::CursorShape shape_of(ImGuiMouseCursor cursor) {

@@ -159,6 +159,14 @@ TEST_CASE_FIXTURE(Editing,
     CHECK(apply() == 2);
 }
 
+TEST_CASE_FIXTURE(Clicking, "a slider that the keyboard has moved leaves the next click to what is clicked") {
+    click("Settings");
+    click("Volume");
+    for (const Key key : {Key::ArrowDown, Key::ArrowUp, Key::Space, Key::ArrowRight}) press(key);
+    click("Mute");
+    CHECK(app.settings.mute);
+}
+
 TEST_CASE_FIXTURE(Clicking, "a window stands in the middle until it is moved, and again on another screen") {
     stage();
     click("Settings");
