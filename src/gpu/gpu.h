@@ -1,7 +1,8 @@
 // The whole state of the console's GPU. The `System` holds one; everything here is touched on the emulation
 // thread only, and workers see it only while that thread waits for them.
 //
-// Each folder uses only those after it, and only the first three know this record:
+// Each folder uses only those after it (but `shader/glsl` also uses `vertex/output_map.h`), and only the
+// first three know this record:
 //
 //   command/        runs command lists: register writes, uploads, jumps
 //   transfer/       fills and copies guest memory
@@ -65,14 +66,14 @@ struct RasterState {
     OutputMapCache output_map_cache;
     TextureCache texture_cache;
     std::vector<u32> index_scratch;
-    std::set<std::string> reported_failures; ///< of the renderer
+    std::set<std::string> reported_failures; ///< those of the renderer, each of which is logged once
 };
 
 struct Gpu {
     Gpu();
     ~Gpu();
 
-    // What the console holds.
+    // What the console's own GPU holds.
     std::array<u32, io_register_count> io_registers{};
     Registers registers{};
     ShaderUnit vertex_unit;
@@ -83,7 +84,8 @@ struct Gpu {
     std::array<u32, 3> fixed_attribute_words{};
     u32 fixed_attribute_word_index = 0;
 
-    /// Vertices that a list sends attribute by attribute: the one under way, and those that wait to be drawn.
+    /// Vertices that a list sends attribute by attribute: the one that is not complete yet, and those that
+    /// wait to be drawn.
     InputRecord immediate_vertex{};
     u32 immediate_attribute = 0;
     std::vector<InputRecord> immediate_vertices;
@@ -95,24 +97,25 @@ struct Gpu {
     ProctexLuts proctex_luts;
     FogLut fog_lut;
 
-    // What the computer adds.
+    // What only the emulation needs.
     std::unique_ptr<Renderer> renderer;                ///< null: everything is drawn in software
     std::unique_ptr<RenderObserver> observer;          ///< never null
     std::unique_ptr<VertexWorkspace> vertex_workspace; ///< never null
     std::vector<u32> command_words;                    ///< the list being run
-    DrawQueue* draw_queue = nullptr;                   ///< that list's; null when no draw may wait
+    DrawQueue* draw_queue = nullptr;                   ///< the running list's, or null
     RasterState raster;                                ///< what drawing has decoded
     std::chrono::nanoseconds gpu_time{};               ///< spent on command lists
 
     /// Null unless frames are interpolated, which takes a renderer.
     std::unique_ptr<FrameInterpolator> frame_interpolator;
 
-    /// Runs a list before this `Gpu` does and draws nothing, to have its vertices shaded ahead.
+    /// A second `Gpu`, which runs each list before this one does. It draws nothing, but has the list's
+    /// vertices shaded ahead.
     std::unique_ptr<Gpu> shadow;
     bool is_shadow = false;
-    PreparedDraws* prepared_draws = nullptr; ///< that list's, for both; null when nothing is shaded ahead
+    PreparedDraws* prepared_draws = nullptr; ///< both `Gpu`s have the running list's, or null
 
-    /// Tells this `Gpu`'s tables from those of one built earlier, whose counts of changes may be the same.
+    /// Tells the tables of this `Gpu` from those of an earlier one, which may have counted as many changes.
     u64 instance_id;
 };
 
@@ -120,8 +123,8 @@ struct Gpu {
 /// drew there has arrived. Does nothing without a renderer.
 void write_back_region(Gpu&, GpuMemoryView&, u32 address, u64 size);
 
-/// Starts afresh or stops, and says whether frames are interpolated now: only a renderer whose images are
-/// shown as they are can do it.
+/// Starts interpolation afresh or stops it, and says whether it is on now: it needs a renderer whose images
+/// the presenter takes as they are.
 bool set_frame_interpolation(Gpu&, bool wanted);
 
 } // namespace gpu

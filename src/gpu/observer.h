@@ -1,4 +1,4 @@
-// How the GPU tells an onlooker of draws and of uploads to the vertex unit, on the emulation thread.
+// Lets an observer hear of draws, and of uploads to the vertex unit. It is called on the emulation thread.
 #pragma once
 
 #include <string_view>

@@ -15,18 +15,19 @@ namespace gpu {
 
 namespace {
 
-// Lists can jump in a circle, and run on the thread that also serves the window.
+// A list could jump in a circle for ever, and would hold up the window, which the same thread serves.
 constexpr u32 max_jumps = 65536;
 constexpr u64 max_words = u64{1} << 28;
 
-/// What drawing counts for, in words. Every title's frame stays far below what these allow.
+/// Each draw, and each element that it draws, counts as so many words that were read. Every title's frame
+/// stays far below `max_words`.
 constexpr u64 words_of_draw = 1 << 14, words_of_element = 1 << 6;
 
 /// The longest list that a jump can name.
 constexpr u32 max_jump_size = 1 << 24;
 constexpr u32 first_read_after_jump = 4096;
 
-/// Up to the end of the memory that the list starts in.
+/// How much of a list can be read: it ends at the latest where the memory that it starts in does.
 u32 readable_size(const GpuMemoryView& view, CommandBufferJump list) {
     const memory::PhysicalMemory& physical = view.memory.physical;
     const auto start = backing_address(view, view.to_virtual(list.address));
@@ -37,7 +38,8 @@ u32 readable_size(const GpuMemoryView& view, CommandBufferJump list) {
 }
 
 /// Runs a list to its end, or up to a command that asks for a jump. Each command is a value, a header, more
-/// values, and padding to eight bytes. It runs from a copy, of `first_read` bytes and more as needed.
+/// values, and padding to eight bytes. The list is copied first: `first_read` bytes of it, and more as
+/// needed.
 void run_commands(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list, u32 first_read) {
     constexpr size_t max_command_words = 258;
     const u32 size = readable_size(view, list) / 4 * 4;
@@ -64,7 +66,7 @@ void run_commands(Gpu& gpu, GpuMemoryView& view, CommandBufferJump list, u32 fir
         if (extra == 0) {
             write_register(gpu, view, id, words[position], mask);
         } else {
-            // The words are our own copy: with the first value in the header's place, all values lie in a
+            // `words` is our own copy, so the first value may overwrite the header: then all values lie in a
             // row.
             words[position + 1] = words[position];
             const auto values =
@@ -107,7 +109,8 @@ bool shade_ahead_enabled() {
     return enabled;
 }
 
-/// It gets all that decides what a list's draws shade, and counts them as its owner will.
+/// The shadow gets everything that decides what a list's draws shade. It also gets the counters, so that both
+/// number the draws alike.
 Gpu& updated_shadow(Gpu& gpu) {
     if (!gpu.shadow) gpu.shadow = std::make_unique<Gpu>();
     Gpu& shadow = *gpu.shadow;
@@ -136,7 +139,8 @@ void process_command_list(Gpu& gpu, GpuMemoryView& view, u32 address, u32 size) 
         prepared.emplace(gpu);
         run_command_list(updated_shadow(gpu), view, {address, size});
     }
-    // No draw waits for a renderer, nor while the trace tells each draw's result before the next draw.
+    // Draws wait in a queue only when they are drawn in software, and not while the trace gives each draw's
+    // result before the next draw.
     std::optional<DrawQueue> queue;
     if (gpu.renderer)
         view.before_read = [&](GuestRange range) { write_back_region(gpu, view, range.address, range.size); };

@@ -30,7 +30,7 @@ f32 signed_field(u32 word, unsigned low, unsigned count) {
     return static_cast<f32>(sign_extend(word >> low, count));
 }
 
-/// The difference is a sign and a magnitude.
+/// The word holds the difference as a sign and a magnitude.
 LutEntry lighting_entry(u32 word) {
     const f32 magnitude = unsigned_field(word, 12, 11) / 2047;
     return {unsigned_field(word, 0, 12) / 4095, bit(word, 23) ? -magnitude : magnitude};

@@ -28,7 +28,8 @@ enum class Effect : u8 {
 struct Route {
     Effect effect = Effect::none;
 
-    /// For a plain register and one of a data port, how many from here on are of the same kind; else 0.
+    /// How many registers from this one on can be written at once: the rest of a run of plain registers, or
+    /// of a data port. 0 when each needs `write_register`.
     u16 bulk = 0;
 };
 
@@ -78,7 +79,7 @@ constexpr auto byte_masks = [] {
 /// This attribute index means that the values are vertices to draw.
 constexpr u32 immediate_mode = 15;
 
-/// Twelve bytes of a list can make a vertex of 256.
+/// Twelve bytes of a list can become a vertex of 256 bytes, so their number is limited.
 constexpr size_t max_immediate_vertices = 1 << 18;
 
 void store_masked(u32& target, u32 value, u32 mask) {
@@ -129,7 +130,7 @@ void write_vertex_unit(Gpu& gpu, u32 offset, std::span<const u32> words) {
         for (const u32 word : words) gpu.observer->on_operand_descriptor(word);
 }
 
-/// More than one word only for a data port.
+/// `words` has more than one word only for a data port.
 void take_effect(Gpu& gpu, GpuMemoryView& view, u32 id, std::span<const u32> words) {
     switch (routes[id].effect) {
     case Effect::none: break;

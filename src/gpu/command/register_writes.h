@@ -16,7 +16,8 @@ struct RegisterCommand {
     bool consecutive = false; ///< value k goes to register `id + k`; otherwise all go to `id`
 };
 
-/// An effect sees the register as the mask leaves it, and happens even when the mask lets nothing through.
+/// If the write has an effect, that sees the register as the mask leaves it, and happens even when the mask
+/// lets nothing through.
 void write_register(Gpu&, GpuMemoryView&, u32 id, u32 value, u32 mask = all_bytes);
 
 /// Writes each value as `write_register` would, but plain registers and data ports take theirs in bulk.

@@ -28,7 +28,7 @@ u32 words_per_uniform(const ShaderUnit& unit) {
     return unit.float_uniform_f32 ? 4 : 3;
 }
 
-/// In either mode w is written first.
+/// The w of a uniform is written first, whether its floats have 24 or 32 bits.
 void store_staged_uniform(ShaderUnit& unit) {
     const auto& words = unit.staged_words;
     const Vec4 value = unit.float_uniform_f32

@@ -36,7 +36,8 @@ u64 element_count(const DrawInput& input) {
         input);
 }
 
-/// One draw on its way through the renderer's two paths and, failing those, the software one.
+/// One draw on its way: a hardware renderer is asked first, and if there is none or it refuses, the draw is
+/// done in software.
 class Draw {
 public:
     Draw(const Registers& draw_registers, GpuMemoryView& memory_view, Gpu& owner,
@@ -72,7 +73,7 @@ private:
     SurfaceBindings bind_texture_surfaces() {
         if (!gpu.renderer) return {};
         const SurfaceBindings bound = gpu.renderer->bind_textures(view, registers);
-        // Bytes that have come back from the renderer may lie under textures that the cache trusts.
+        // The renderer may have written pixels back to guest memory, under textures that the cache trusts.
         if (std::exchange(textures.write_generation, view.write_generation) != view.write_generation)
             advance_texture_epoch(textures);
         return bound;
@@ -143,19 +144,20 @@ private:
         return drawn.ok();
     }
 
-    /// Afterwards guest memory holds all that the renderer has drawn, and no texture comes from a surface.
+    /// Afterwards guest memory holds all that the renderer has drawn, and textures are read from there
+    /// instead of from the renderer's surfaces.
     void take_buffers_from_renderer() {
         if (const auto written = gpu.renderer->write_back_all(view); !written)
             report(fmt::format("the GPU could not write back its buffers, {}", written.error()));
         if (surfaces == SurfaceBindings{}) return;
 
-        // What the cache holds of a bound texture was decoded before its bytes arrived.
+        // The cache may have decoded a bound texture before its pixels were written back.
         advance_texture_epoch(textures);
         state.textures = fetch_textures({});
         record_render_writes();
     }
 
-    /// A draw that the renderer refuses comes again with every frame, and is worth one line.
+    /// A draw that the renderer refuses comes again with every frame, so each failure is logged once.
     void report(std::string failure) {
         constexpr size_t max_remembered = 64;
         std::set<std::string>& reported = gpu.raster.reported_failures;

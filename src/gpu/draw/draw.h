@@ -19,14 +19,14 @@ struct GpuInputs {
     IndexSource source; ///< sequential or a buffer
 };
 
-/// Vertices that the `DrawQueue` fetches and shades later. Only while there is one and the geometry stage is
-/// off.
+/// Vertices that the `DrawQueue` fetches and shades later. Used only while there is a queue and the geometry
+/// stage is off.
 struct LocatedInputs {
     const ShaderState& vertex_unit;
     LocatedVertices vertices;
 };
 
-/// Shaded and assembled already.
+/// Triangles that were shaded and assembled ahead of the draw.
 struct PreparedDrawResult {
     base::FrameVector<ShadedVertex> vertices;
     AssembledTriangles triangles;

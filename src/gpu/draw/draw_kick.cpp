@@ -41,9 +41,10 @@ bool draw_raw_buffers(Gpu& gpu, GpuMemoryView& view, const VertexLayout& layout,
     return draw_primitives(registers, view, gpu, GpuInputs{workspace, source});
 }
 
-/// Offers the vertices unread to the queue, and says whether it took the draw.
+/// Offers the queue the places of the vertices, which it reads later, and says whether it took the draw.
 bool draw_located_vertices(Gpu& gpu, GpuMemoryView& view, const VertexLayout& layout, bool indexed) {
-    // Nobody knows how much memory a geometry program's results will take.
+    // A geometry program may make any number of vertices, so the memory that waiting draws take would have no
+    // limit.
     if (!gpu.draw_queue || geometry_stage_on(gpu.registers)) return false;
     auto vertices = locate_vertices(gpu.registers, view, layout, *gpu.vertex_workspace, indexed);
     return vertices &&
@@ -81,7 +82,8 @@ u32 draw_vertices(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     return count;
 }
 
-/// Draws what moves a second time, into the picture between two frames.
+/// A draw that has moved since the last frame is drawn twice: as it is, and where it stands in the picture
+/// between the two frames.
 u32 draw_interpolated(Gpu& gpu, GpuMemoryView& view, bool indexed) {
     Renderer& renderer = *gpu.renderer;
     const ShaderUnit* geometry_unit = geometry_stage_on(gpu.registers) ? &gpu.geometry_unit : nullptr;

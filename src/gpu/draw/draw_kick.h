@@ -5,7 +5,7 @@
 
 namespace gpu {
 
-/// A draw of more is dropped whole.
+/// A draw of more vertices is dropped whole.
 inline constexpr u32 max_draw_vertices = 65536;
 
 /// Draws from the attribute buffers, through the index buffer when `indexed`.

@@ -17,7 +17,7 @@ constexpr size_t max_draws = 256;
 constexpr u64 max_elements = 1 << 16;
 constexpr u64 max_texels = 1 << 26;
 
-/// For fewer it is not worth waking the pool.
+/// For fewer elements it is not worth waking the work pool.
 constexpr u64 smallest_parallel_element_count = 512;
 
 GuestRange bytes_of(const TiledBuffer& buffer) {
@@ -51,7 +51,7 @@ struct DrawQueue::UnreadVertices {
     }
 };
 
-/// Its state points into itself, so it never moves.
+/// `state` points to other members, so a waiting draw never moves.
 struct DrawQueue::WaitingDraw {
     FragmentState state;
     CombinerConfig combiners;
@@ -65,7 +65,7 @@ struct DrawQueue::WaitingDraw {
         if (original.lighting) state.lighting = &lighting.emplace(*original.lighting);
     }
 
-    /// Writes nothing to guest memory, so every draw finds its vertices as they were when it was added.
+    /// This writes nothing to guest memory, so every draw finds its vertices as they were when it was added.
     void begin(GpuMemoryView& view) {
         if (unread) triangles = unread->assemble();
         if (auto begun = begin_software_draw(view, triangles, state)) raster.emplace(std::move(*begun));
@@ -99,7 +99,8 @@ void DrawQueue::add(AssembledTriangles triangles, const FragmentState& state) {
 
 void DrawQueue::finish() {
     if (waiting.draws.empty()) return;
-    // Out of the way first: a draw that is alone may read its buffers, and that is announced too.
+    // The queue is emptied first: a draw that had to be alone may read its own buffers, which calls
+    // `before_read` and would come back here.
     const Waiting taken = std::exchange(waiting, {});
 
     const auto begin = [&](size_t k) { taken.draws[k]->begin(view); };
@@ -133,7 +134,7 @@ void DrawQueue::add(std::unique_ptr<WaitingDraw> draw, u64 elements) {
     if (alone || is_full()) finish();
 }
 
-/// Draws go together only where they work in guest memory itself, not on a copy of it.
+/// Draws can wait together only if each draws straight into guest memory, not into a copy of it.
 bool DrawQueue::needs_to_be_alone(const FragmentState& state) const {
     const auto color = color_buffer_of(state), depth = depth_buffer_of(state);
     const auto is_copied = [&](const auto& buffer) {
@@ -143,7 +144,8 @@ bool DrawQueue::needs_to_be_alone(const FragmentState& state) const {
            (color && depth && overlap(bytes_of(*color), bytes_of(*depth)));
 }
 
-/// Draws that see the same bytes as different buffers cannot be drawn strip by strip together.
+/// Finishes the waiting draws if this one uses some of their bytes as a different buffer: such draws cannot
+/// be carried out together, strip by strip.
 void DrawQueue::claim_buffers(const FragmentState& state) {
     const auto wanted = {color_buffer_of(state), depth_buffer_of(state)};
     for (const auto& buffer : wanted) {
@@ -168,7 +170,8 @@ bool DrawQueue::is_full() const {
            waiting.texels >= max_texels;
 }
 
-/// What is read through the title's mappings can be any buffer's bytes under another address.
+/// Finishes the draws if the range may touch their buffers. One outside VRAM and FCRAM always may: it is read
+/// through the title's mappings, which can show any bytes under another address.
 void DrawQueue::before_read(GuestRange range) {
     const auto is_read = [&](const TiledBuffer& buffer) { return overlap(bytes_of(buffer), range); };
     if (!direct_view(view, range) || std::ranges::any_of(waiting.buffers, is_read)) finish();

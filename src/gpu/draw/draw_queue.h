@@ -1,6 +1,6 @@
 // Software draws of the running command list that wait to be carried out together. Most of a title's draws
-// are too small to share among the cores; a few dozen of them are not. Nobody can tell: they are finished
-// before the GPU reads any of their buffers' bytes, and before the list ends. Emulation thread.
+// are too small to share among the cores, but a few dozen together are not. The title cannot tell: the draws
+// are finished before the GPU reads any of their buffers' bytes, and before the list ends. Emulation thread.
 #pragma once
 
 #include <list>
@@ -16,7 +16,7 @@ namespace gpu {
 
 class DrawQueue {
 public:
-    /// While it lives it is the `Gpu`'s queue, and hears of the view's reads.
+    /// While the queue lives, it is the `Gpu`'s `draw_queue`, and the view tells it before memory is read.
     DrawQueue(Gpu&, GpuMemoryView&);
     DrawQueue(const DrawQueue&) = delete;
     ~DrawQueue();
@@ -38,7 +38,7 @@ private:
         std::vector<std::unique_ptr<WaitingDraw>> draws;
         std::vector<TiledBuffer> buffers; ///< no two overlap
 
-        // One copy serves all draws up to the next change.
+        // The draws share one copy of a table until the table changes.
         Copies<LightingLuts> lighting_luts;
         Copies<ProctexLuts> proctex_luts;
         Copies<FogLut> fog_luts;

@@ -13,8 +13,8 @@ RasterStats draw_in_software(GpuMemoryView& view, const AssembledTriangles& tria
 std::optional<TiledBuffer> color_buffer_of(const FragmentState& state);
 std::optional<TiledBuffer> depth_buffer_of(const FragmentState& state);
 
-/// What `draw_in_software` does before and after rasterizing. None when the draw can touch no row. Any thread
-/// may begin a draw whose buffers lie apart, in VRAM or FCRAM.
+/// The two steps of `draw_in_software` before and after rasterizing. The first gives none when the draw can
+/// touch no row. Any thread may begin a draw whose buffers don't overlap and lie in VRAM or FCRAM.
 std::optional<RasterDraw> begin_software_draw(GpuMemoryView& view, const AssembledTriangles& triangles,
                                               const FragmentState& state);
 void end_software_draw(GpuMemoryView& view, RasterDraw& draw);

@@ -13,7 +13,8 @@ ColorBufferState color_buffer_state(const Registers& registers, u32 linear_heap_
 FragmentState fragment_state(const Registers& registers, Gpu& gpu, u32 linear_heap_base, const DrawArea& area,
                              TextureUnits textures);
 
-/// A bit for each texture unit that the combiners or the lighting read. Titles leave others switched on.
+/// Has a bit for each texture unit that the combiners or the lighting read. Titles leave unused units
+/// switched on.
 u32 texture_units_read(const Registers& registers, Gpu& gpu);
 
 } // namespace gpu

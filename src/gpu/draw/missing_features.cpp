@@ -6,9 +6,9 @@ namespace gpu {
 
 namespace {
 
-/// What a fragment can leave in the colour buffer instead of its colour.
+/// Modes in which a fragment leaves something else than its colour in the colour buffer.
 constexpr u32 gas_density = 1, shadow_depth = 3;
-constexpr u32 gas_mode = 7; ///< in the place of fog
+constexpr u32 gas_mode = 7; ///< a value of the field that chooses fog
 
 /// Of texture unit 0.
 enum TextureKind : u32 { cube = 1, shadow = 2, shadow_cube = 4 };

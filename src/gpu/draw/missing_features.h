@@ -1,5 +1,5 @@
-// Says once a title which of the console's drawing features it uses that are not there. The draw goes on
-// without them.
+// Warns once a title of each drawing feature that the title uses and that is not implemented. The draw goes
+// on without it.
 #pragma once
 
 #include "gpu/registers.h"

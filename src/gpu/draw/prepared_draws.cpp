@@ -19,21 +19,22 @@ namespace gpu {
 
 namespace {
 
-/// By one list's jobs, and as much again for the buffers. Draws beyond that are shaded when their turn comes.
+/// How much memory one list's jobs may copy, and how large the buffer for their vertices' bytes is. Draws
+/// beyond that are shaded when their turn comes.
 constexpr u64 max_copied_bytes = 64 << 20;
 
-/// Workers stay this close to the draw at hand, so that results are few and their memory is used again while
-/// it is still in the cache.
+/// How many tasks for each worker are handed out ahead of the current draw. With few results waiting, their
+/// memory is used again while it is still in the cache.
 constexpr size_t tasks_ahead_for_each_worker = 2;
 
 /// Waking a worker can cost as much as shading several hundred vertices, so one task does jobs of about this
 /// many.
 constexpr u32 task_weight = 2048;
 
-/// About what shading a vertex takes. A worker that is not done in that time may have lost its core.
+/// About the time that shading a vertex takes. A worker that isn't done by then may have lost its core.
 constexpr std::chrono::nanoseconds patience_for_a_vertex{100};
 
-/// For vertices that cannot be copied in one piece.
+/// Vertices that were read one by one, since their bytes could not be copied in one piece.
 struct FetchedVertices {
     base::FrameVector<InputRecord> records;
     std::optional<base::FrameVector<u32>> positions;
@@ -114,12 +115,12 @@ bool matches_prepared_draw(const DrawJobInputs& job, const Gpu& gpu, const GpuMe
 
 } // namespace
 
-/// A worker does it unless the emulation thread has withdrawn it before.
+/// One draw's shading. A worker does it, unless the emulation thread withdraws the job first.
 class PreparedDraws::Job {
 public:
     Job(const Gpu& shadow, const GpuMemoryView& view, bool indexed) : inputs(shadow, view, indexed) {}
 
-    /// On a worker. After a failure there is no result, and the draw shades for itself.
+    /// Called on a worker. If it fails, there is no result, and the draw shades its vertices itself.
     void run_draw_job() {
         const std::lock_guard lock(worker_inside);
         if (!leave_waiting(State::running)) return;
@@ -127,21 +128,21 @@ public:
         state = State::done;
     }
 
-    /// Going to sleep takes longer than most jobs, and waiting for a worker without a core far longer. So a
-    /// job that is late is done a second time, here.
+    /// Gives the result, or does the job here if the worker is late. Going to sleep takes longer than most
+    /// jobs, and waiting for a worker that has lost its core far longer.
     std::optional<PreparedDrawResult> wait_draw_job() {
         if (withdraw() || !is_done_soon()) return prepare_draw(inputs, work);
         return std::move(result);
     }
 
-    /// False when a worker has begun.
+    /// False when a worker has already begun the job.
     bool withdraw() { return leave_waiting(State::withdrawn); }
     bool is_running() const { return state == State::running; }
     void wait_for_worker() {
         if (is_running()) const std::lock_guard lock(worker_inside);
     }
 
-    /// Both are filled before the pool hears of the job, and only read from then on.
+    /// Both are filled before the pool gets the job, and only read from then on.
     DrawJobInputs inputs;
     DrawJobWork work;
 
@@ -203,7 +204,8 @@ std::optional<PreparedDrawResult> PreparedDraws::take(const Gpu& live, const Gpu
         std::shared_ptr<Job>& job = jobs[next_taken++];
         const DrawJobInputs& inputs = job->inputs;
         if (inputs.draw_number == live.counters.draws && matches_prepared_draw(inputs, live, view, indexed)) {
-            // The renderer may hold pixels that belong into these bytes; writing them back ends the match.
+            // The renderer may hold newer pixels for these bytes. If it writes them back here, the job no
+            // longer fits.
             for (const GuestRange& range : inputs.reads) announce_read(view, range);
             if (inputs.write_generation == view.write_generation) {
                 offer_jobs(false);

@@ -15,19 +15,19 @@ inline constexpr u32 smallest_prepared_vertex_count = 64;
 
 class PreparedDraws {
 public:
-    /// While it lives it is the `Gpu`'s `prepared_draws`.
+    /// While this object lives, it is the `Gpu`'s `prepared_draws`.
     explicit PreparedDraws(Gpu&);
     PreparedDraws(const PreparedDraws&) = delete;
 
     /// Cancels the jobs that are left, and waits for those that are under way.
     ~PreparedDraws();
 
-    /// For the draw that the shadow is kicking.
+    /// Makes a job for the draw that the shadow is kicking.
     void add(Gpu& shadow, const GpuMemoryView&, bool indexed);
 
-    /// For the draw that the real `Gpu` is kicking, once: takes its job's result, or does the job here if no
-    /// worker is about to finish it. Nothing when there is no job, it was made from other state or bytes, or
-    /// it failed.
+    /// Called once for each draw that the real `Gpu` kicks. Takes the result of the draw's job, or does the
+    /// job here if no worker is about to finish it. Gives nothing when there is no job, it was made from
+    /// other state or bytes, or it failed.
     std::optional<PreparedDrawResult> take(const Gpu&, const GpuMemoryView&, bool indexed);
 
 private:
@@ -37,7 +37,7 @@ private:
 
     Gpu& gpu;
     std::vector<std::shared_ptr<Job>> jobs; ///< in the order of their draws; null once taken and ended
-    std::vector<u64> weight_before{0};      ///< of the jobs before each, and of all
+    std::vector<u64> weight_before{0};      ///< for each job, that of all before it; at the end, that of all
     size_t next_taken = 0, next_offered = 0;
     u64 copied_bytes = 0;
 };

@@ -16,7 +16,7 @@ constexpr ColorFormat color_format_from_code(u32 code) {
     return static_cast<ColorFormat>(std::min(bits(code, 0, 3), u32{4}));
 }
 
-/// As the colour buffer's register and the textures number them. Codes above 4 are `Rgba4` too.
+/// From the codes of the colour buffer's register and of textures. Codes above 4 are `Rgba4` too.
 constexpr ColorFormat color_buffer_format(u32 code) {
     constexpr ColorFormat formats[] = {ColorFormat::Rgba8, ColorFormat::Rgb8, ColorFormat::Rgb5A1,
                                        ColorFormat::Rgb565, ColorFormat::Rgba4};

@@ -16,7 +16,7 @@ i32 widen_5_bits(i32 value) {
     return value << 3 | value >> 2;
 }
 
-/// Of the block's two halves. `header` is the block's upper word.
+/// The base colours of the block's two halves. `header` is the block's upper word.
 std::array<Color, 2> base_colors(u32 header) {
     const bool differential = bit(header, 1);
     std::array<Color, 2> colors;

@@ -23,7 +23,7 @@ u32 nibble(const u8* bytes, u32 k) {
     return 17 * bits(bytes[k / 2], 4 * (k % 2), 4);
 }
 
-// Texel k of a tile, for the formats that store each by itself.
+// Each of these gives texel k of a tile, in a format that stores every texel by itself.
 template <ColorFormat format> u32 color_texel(const u8* tile, u32 k) {
     return decode_pixel(format, tile + bytes_per_pixel(format) * k);
 }
@@ -115,7 +115,7 @@ const FormatInfo& format_info(TextureFormat format) {
 
 using TileTexels = std::array<u32, tile_pixels>;
 
-/// A tile that `bytes` may hold only in part; the texels that they lack are 0.
+/// Decodes a tile of which `bytes` may hold only a part. Missing texels are 0.
 TileTexels decode_cut_tile(std::span<const u8> bytes, const FormatInfo& info, u64 number) {
     TileTexels texels{};
     const u64 start = number * info.tile_bytes();
@@ -140,7 +140,7 @@ struct Level {
     u64 texel_count() const { return u64{width} * height; }
 };
 
-/// Gives the level that would follow the last: where the chain ends.
+/// Gives the level that would follow the last one, and so the place where the texture ends.
 template <class Visit>
 Level for_each_level(const FormatInfo& info, u32 width, u32 height, u32 levels, Visit visit) {
     Level level{width, height, 0, 0};

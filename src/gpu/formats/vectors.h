@@ -16,7 +16,7 @@ using InputRecord = std::array<Vec4, 16>;
 /// Its output registers o0 to o15.
 using OutputRecord = InputRecord;
 
-/// What stands in for a vector, or for its last components, that nobody supplied.
+/// Stands in for a vector, or for its last components, when nothing supplies them.
 inline constexpr Vec4 default_vector{0, 0, 0, 1};
 
 constexpr bool has_nan(const Vec4& vector) {

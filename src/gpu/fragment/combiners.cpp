@@ -9,7 +9,7 @@ namespace gpu {
 
 namespace {
 
-/// A stage's registers, from its first.
+/// The registers of a combiner stage, counted from its first.
 enum StageRegister : u32 { sources, operands, operations, constant, scales };
 
 /// Only the first four stages can write to the buffer.

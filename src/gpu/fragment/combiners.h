@@ -65,7 +65,7 @@ size_t source_count(CombinerOperation operation);
 CombinerConfig decode_combiner_stages(const Registers& registers);
 const CombinerConfig& combiner_config(CombinerCache& cache, const Registers& registers);
 
-/// False lets a draw skip fragment lighting altogether.
+/// Whether any stage reads the light's colours. If not, a draw can skip fragment lighting altogether.
 bool tev_uses_fragment_lighting(const CombinerConfig& config);
 
 } // namespace gpu

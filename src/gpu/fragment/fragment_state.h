@@ -1,6 +1,6 @@
 // Everything that decides what becomes of a fragment, gathered once for a draw. It points into the `Gpu`, so
-// whoever keeps it past the kick copies what it points to. The rasterizer's threads and the hardware renderer
-// only read it.
+// whoever keeps it after the draw must copy what it points to. The rasterizer's threads and the hardware
+// renderer only read it.
 #pragma once
 
 #include <array>

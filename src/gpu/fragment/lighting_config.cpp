@@ -11,7 +11,7 @@ namespace gpu {
 
 namespace {
 
-/// A light's registers, from its first.
+/// The registers of a light, counted from its first.
 enum LightRegister : u32 {
     specular0,
     specular1,
@@ -38,7 +38,7 @@ enum SamplerField : u32 {
     red_field = 24,
 };
 
-/// The fields have 10 bits, so a light can be brighter than 1.
+/// Each channel has 10 bits, so a light can be brighter than 1.
 std::array<f32, 3> light_color(u32 value) {
     const auto channel = [&](u32 low) { return static_cast<f32>(bits(value, low, 10)) / 255; };
     return {channel(20), channel(10), channel(0)};
@@ -122,7 +122,7 @@ void decode_samplers(const Registers& registers, LightingConfig& config) {
     config.spot = sampler(spot_field, any_light(config, [](const LightSource& light) { return light.spot; }));
 }
 
-/// In the order of the hardware renderer's words.
+/// In the order in which `LightingWords` holds them.
 std::array<const LutSampler*, 7> samplers_of(const LightingConfig& config) {
     return {&config.d0,           &config.d1,  &config.fresnel, &config.reflect_red, &config.reflect_green,
             &config.reflect_blue, &config.spot};

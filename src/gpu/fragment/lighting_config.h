@@ -16,7 +16,7 @@ inline constexpr u32 d0 = 0, d1 = 1, fresnel = 3, reflect_blue = 4, reflect_gree
 inline constexpr u32 spot = 8, distance = 16;
 } // namespace lighting_table
 
-/// The two codes without a name give 0.
+/// What a table is indexed by. The two codes without a name give 0.
 enum class LutInput : u32 { normal_half, view_half, normal_view, light_normal, light_spot, tangent_half };
 
 enum class LutMode : u8 { signed_input, absolute_input, off };

@@ -1,5 +1,5 @@
-// The tables that shape lighting, fog and procedural textures. Command lists fill them through data ports;
-// whoever keeps something derived from one compares its count of changes instead of its entries.
+// The tables that shape lighting, fog and procedural textures. Command lists fill them through data ports.
+// Each counts its changes: whoever derives something from a table compares that count instead of all entries.
 #pragma once
 
 #include "gpu/formats/vectors.h"

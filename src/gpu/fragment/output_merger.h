@@ -93,7 +93,7 @@ std::optional<BlendState> blend_state(const Registers& registers);
 /// `off` while blending is on, and in place of `copy`.
 LogicOp logic_op(const Registers& registers);
 
-/// Also present with the test off, as `always`, when its actions can still change the stencil buffer.
+/// Also present with the stencil test off, as `always`, when the actions can still change the stencil buffer.
 std::optional<StencilState> stencil_config(const Registers& registers, bool writes_allowed);
 
 } // namespace gpu

@@ -11,7 +11,8 @@ namespace gpu {
 /// The codes without a name clamp to 0..1.
 enum class ProceduralClamp : u8 { zero_above_one, to_one, repeat, mirrored_repeat, pulse };
 
-/// Every other pair of cells along the other axis is moved, like bricks.
+/// Whether cells are moved along this axis, like bricks: every other pair of rows, counted along the other
+/// axis.
 enum class ProceduralShift : u8 { none, odd, even };
 
 /// How (u, v) becomes one value. The codes without a name give 0.

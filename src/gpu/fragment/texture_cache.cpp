@@ -12,7 +12,7 @@ namespace gpu {
 
 namespace {
 
-// The second is for a title that names ever new tiny textures.
+// `max_entries` is for a title that names ever new tiny textures.
 constexpr u64 max_texels = 0x4000000;
 constexpr size_t max_entries = 0x10000;
 
@@ -53,7 +53,7 @@ CachedTexture& with_replacement(TextureCache& cache, const TextureKey& key, Cach
     return entry;
 }
 
-/// Into a new array: whoever still holds the old one keeps what it had.
+/// Decodes into a new array, since others may still use the old one.
 void patch(CachedTexture& entry, const TextureKey& key, std::span<const u8> bytes) {
     auto texels = std::make_shared<base::FrameVector<u32>>(*entry.texels);
     patch_texture(*texels, entry.bytes, bytes, key.format, key.width, key.height, key.levels);
@@ -109,8 +109,8 @@ void advance_texture_epoch(TextureCache& cache) {
 }
 
 void record_render_write(TextureCache& cache, u32 address, u32 length) {
-    // Every look-up walks the records. A list that names this many buffers gets a new epoch instead, which
-    // distrusts every entry once.
+    // Every look-up goes through all records. A list that draws into this many buffers starts a new epoch
+    // instead, after which each entry must be confirmed once more.
     constexpr size_t max_render_writes = 256;
     if (cache.render_writes.size() >= max_render_writes) advance_texture_epoch(cache);
 

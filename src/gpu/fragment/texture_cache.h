@@ -1,7 +1,7 @@
 // Decoded textures, kept from draw to draw. An entry is trusted without a look at guest memory until a draw
-// writes over its bytes or the next command list starts; then a page watch, and failing that a comparison,
-// confirms it. When the cache is full, what was not used for longest makes room, one entry at a time.
-// Emulation thread only; the texels themselves never change and may be read anywhere.
+// writes over its bytes or the next command list starts. After that a page watch confirms it, or else a
+// comparison of its bytes. When the cache is full, the entries that have not been used for longest are
+// removed, one at a time. Emulation thread only; the texels themselves never change and may be read anywhere.
 #pragma once
 
 #include <list>
@@ -61,7 +61,7 @@ struct TextureCache {
     std::vector<u8> hash_scratch;
 };
 
-/// Null for none. Empties the cache, so that every texture is looked up anew.
+/// Null turns texture packs off. Empties the cache, so that every texture is looked up anew.
 void set_texture_pack(TextureCache& cache, std::shared_ptr<const TexturePack> pack);
 
 /// Called at the start of every command list of the live `Gpu`.
@@ -75,7 +75,8 @@ const CachedTexture* find_cached_texture(const TextureCache& cache, const Textur
 /// The entry for `bytes`: with its own texels, a patched copy of them, or newly decoded ones.
 const CachedTexture& texture_for_unit(TextureCache& cache, const TextureKey& key, std::span<const u8> bytes);
 
-/// The entry for what guest memory holds, by the cheapest way that is sure. The next call may remove it.
+/// The entry for what guest memory holds, confirmed in the cheapest way that is certain. The next call may
+/// remove it.
 const CachedTexture& acquire_texture(TextureCache& cache, GpuMemoryView& view, const TextureKey& key);
 
 } // namespace gpu

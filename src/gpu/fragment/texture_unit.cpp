@@ -13,7 +13,7 @@ namespace gpu {
 
 namespace {
 
-/// A unit's registers, from its first. The format's lies apart.
+/// The registers of a texture unit, counted from its first. The format's register lies elsewhere.
 enum UnitRegister : u32 { border, size, parameters, detail, address };
 
 const u32* unit_registers(const Registers& registers, size_t unit) {
@@ -24,7 +24,7 @@ bool is_enabled(const Registers& registers, size_t unit) {
     return bit(registers[reg::texture_config], static_cast<unsigned>(unit));
 }
 
-/// The chain ends before a level would no longer be whole tiles.
+/// The smallest level still consists of whole tiles.
 u32 level_count(u32 width, u32 height, u32 max_level) {
     const int halvings = std::countr_zero(width | height) - std::countr_zero(tile_size);
     return std::min(max_level, static_cast<u32>(std::max(halvings, 0))) + 1;
@@ -81,7 +81,7 @@ TextureUnitState unit_state(const Registers& registers, GpuMemoryView& view, Tex
     key->levels = 1;
     if (binding == SurfaceBinding::whole) return sampled_unit(words, *key, no_texels);
 
-    // Only the rows past the surface are sampled from these texels, so the surface need not be written back.
+    // These texels only serve for rows that the surface lacks, so the surface need not be written back first.
     GpuMemoryView unannounced{view.memory, view.linear_heap_base};
     return sampled_unit(words, *key, acquire_texture(cache, unannounced, *key));
 }

@@ -19,7 +19,7 @@ struct TextureUnitState {
     bool enabled = false;
     std::array<f32, 4> border{};
     Texels texels;                          ///< empty when a renderer's surface holds the whole texture
-    std::shared_ptr<PackEntry> replacement; ///< only a renderer draws it
+    std::shared_ptr<PackEntry> replacement; ///< the texture pack's picture; only a renderer draws it
     u32 width = 0, height = 0, levels = 0;
     i16 bias = 0; ///< in 1/256 of a level
     u8 smallest_level = 0, max_level = 0;
@@ -27,7 +27,7 @@ struct TextureUnitState {
     WrapMode wrap_s{}, wrap_t{};
 };
 
-/// Whether a sample can be a single texel, where the texture is enlarged or where it is reduced.
+/// Whether a sample may be a single texel, either where the texture is enlarged or where it is reduced.
 inline bool takes_single_texels(const TextureUnitState& unit) {
     return unit.magnification == TextureFilter::nearest ||
            (unit.levels > 1 && unit.minification == TextureFilter::nearest);

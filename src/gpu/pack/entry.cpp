@@ -12,13 +12,14 @@ namespace gpu {
 
 namespace {
 
-/// Apart from the process's own pool, where a long read would keep a worker from the frame that waits for it.
+/// Packs have threads of their own: in the process's common pool, a frame might have to wait for a worker
+/// that is still reading a large picture.
 base::WorkPool& pack_reader_pool() {
     static base::WorkPool pool(std::clamp(base::usable_cores() / 2, 1u, 4u), false, "texture pack {}");
     return pool;
 }
 
-/// Of all pictures that wait for a renderer. Past this, none is read.
+/// Counts all pictures that wait for a renderer. While they take more than this, no other is read.
 constexpr u64 max_held_bytes = 128 << 20;
 std::atomic<u64> held_bytes;
 

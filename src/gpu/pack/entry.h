@@ -15,8 +15,8 @@ public:
     PackEntry(std::filesystem::path file, u64 texture_hash, bool bottom_up)
         : path(std::move(file)), hash(texture_hash), flip_on_read(bottom_up) {}
 
-    /// Null until the picture has been read, which a request starts; null for good if that fails. While many
-    /// others are held nothing is read, and a later request tries again.
+    /// Null until the picture has been read, which the first request starts, and always null if reading
+    /// fails. While many other pictures wait for a renderer nothing is read, and a later request tries again.
     std::shared_ptr<const PackPicture> request_pack_picture(u32 max_side);
 
     /// The picture is dropped, now or when it arrives. The next request reads the file again.
@@ -33,7 +33,7 @@ private:
     enum class State : u8 { idle, reading, ready, failed };
     struct Progress {
         State state = State::idle;
-        bool wanted = false;                        ///< counts while reading
+        bool wanted = false;                        ///< whether to keep the picture that is being read
         std::shared_ptr<const PackPicture> picture; ///< only when ready
     };
 

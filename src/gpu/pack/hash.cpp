@@ -11,7 +11,8 @@ namespace gpu {
 
 namespace {
 
-/// Calls `put(texel, place)` with each texel's number in the tiles and its number in the reversed rows.
+/// Calls `put(texel, place)` for each texel: `texel` is its number in the tiled texture, `place` its number
+/// in plain rows, the last row first.
 void for_each_texel(const GuestTexture& texture, auto put) {
     size_t place = 0;
     for (u32 y = texture.height; y-- > 0;) {

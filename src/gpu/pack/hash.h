@@ -13,15 +13,15 @@ enum class HashMode : u8 {
     upload, ///< of the texels in rows, the last row first
 };
 
-/// Levels after the first may follow in `bytes`, and do not count.
+/// `bytes` may go on with further levels, which don't count.
 struct GuestTexture {
     std::span<const u8> bytes;
     TextureFormat format{};
     u32 width = 0, height = 0;
 };
 
-/// None for an unknown format; no upload hash either unless the texture consists of whole tiles. `scratch`
-/// only spares an allocation.
+/// None for an unknown format. There is no upload hash either if the texture does not consist of whole tiles.
+/// `scratch` only spares an allocation.
 std::optional<u64> texture_pack_hash(HashMode mode, const GuestTexture& texture, std::vector<u8>& scratch);
 
 } // namespace gpu

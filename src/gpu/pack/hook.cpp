@@ -25,7 +25,7 @@ struct DumpSettings {
     std::unordered_set<u64> handled; ///< raw hashes
 };
 
-/// Null when neither list nor dumps are asked for.
+/// Null when neither the list nor the dumps are asked for.
 std::unique_ptr<base::Guarded<DumpSettings>> read_pack_settings() {
     const auto list = base::environment_variable("MORVEK_TEXTURE_HASHES");
     const auto folder = base::environment_variable("MORVEK_DUMP_TEXTURES");
@@ -74,7 +74,7 @@ void list_and_dump(DumpSettings& settings, const GuestTexture& texture, std::spa
     if (!settings.folder || !std::has_single_bit(texture.width) || !std::has_single_bit(texture.height))
         return;
     const auto path = *settings.folder / picture_name(texture, *upload);
-    // It may have been painted over.
+    // An existing file is kept: a pack's author may have painted over it.
     if (base::path_exists(path)) return;
     if (const auto written = write_dump(path, texture, texels, settings.scale); !written)
         pack_log.warn("could not save {}, {}", base::path_to_text(path), written.error());

@@ -1,14 +1,15 @@
 // Every texture passes here when it has been decoded, to be looked up in the title's pack. For the authors of
 // packs it is also listed in the file MORVEK_TEXTURE_HASHES and dumped into the folder MORVEK_DUMP_TEXTURES,
-// MORVEK_DUMP_SCALE times as large: once in a process, under a name that a pack can keep. Any thread may
-// call.
+// enlarged MORVEK_DUMP_SCALE times. Each texture is dumped once in a process, under a name that works in a
+// pack. Any thread may call.
 #pragma once
 
 #include "gpu/pack/pack.h"
 
 namespace gpu {
 
-/// `texels` are the decoded ones, row by row. `pack` may be null; so is the answer when it has no picture.
+/// `texels` are the texture's, decoded, row by row. `pack` may be null. Gives null when the pack has no
+/// picture for the texture.
 std::shared_ptr<PackEntry> texture_pack_hook(const TexturePack* pack, const GuestTexture& texture,
                                              std::span<const u32> texels, std::vector<u8>& scratch);
 

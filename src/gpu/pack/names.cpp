@@ -17,7 +17,7 @@ using Json = nlohmann::json;
 constexpr u64 max_json_size = 64 << 20;
 constexpr int max_json_depth = 128;
 
-// Each of these takes something off the front of a text, and says whether it was there.
+// Each of these removes something from the front of a text, and says whether it was there.
 
 bool take(std::string_view& text, std::string_view prefix) {
     if (!text.starts_with(prefix)) return false;
@@ -40,14 +40,14 @@ std::optional<u64> take_hash(std::string_view& text) {
     return hash;
 }
 
-/// Of the string literal with which the text starts, quotes included.
+/// The length of the string literal with which the text starts, quotes included.
 size_t literal_length(std::string_view text) {
     size_t at = 1;
     while (at < text.size() && text[at] != '"') at += text[at] == '\\' ? 2 : 1;
     return std::min(at + 1, text.size());
 }
 
-/// Names the last character of `before`.
+/// The error names the place of the last character of `before`.
 base::Error error_at(std::string_view problem, std::string_view before) {
     const size_t column = before.size() - (before.rfind('\n') + 1);
     return base::fail("{} at line {} column {}", problem, std::ranges::count(before, '\n') + 1, column);
@@ -89,7 +89,7 @@ base::Result<Json> parse_json(std::string_view text) {
     }
 }
 
-/// Null when it is missing, or when `object` is none.
+/// Null when there is no such member, or `object` is not an object.
 const Json& member(const Json& object, const char* key) {
     static const Json null;
     const auto found = object.find(key);
@@ -105,7 +105,7 @@ void map_texture(PackJson& pack, const std::string& key, const Json& files) {
     const auto hash = take_hash(digits);
     if (!hash) return pack_log.warn("the texture pack's pack.json maps {}, which is not a hash", key);
     if (files.is_object()) return;
-    // To the library, a single value is a list of one.
+    // A single text is allowed in place of a list: the library then loops over just that text.
     for (const Json& file : files) {
         if (const auto* path = file.get_ptr<const std::string*>())
             pack.textures[path->substr(path->find_last_of("/\\") + 1)].push_back(*hash);

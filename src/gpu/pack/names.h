@@ -9,9 +9,9 @@
 
 namespace gpu {
 
-/// The defaults are those of a pack without the file.
+/// What pack.json says. The defaults hold for a pack without that file.
 struct PackJson {
-    /// By a picture's file name, without its folder.
+    /// Texture hashes by a picture's file name, without its folder.
     std::map<std::string, std::vector<u64>> textures;
     HashMode hash_mode = HashMode::upload;
     /// False when the pictures have a texture's first row at the bottom.
@@ -21,10 +21,10 @@ struct PackJson {
 /// Comments are allowed. A file that is broken is logged and counts as missing.
 PackJson parse_pack_json(const std::filesystem::path& path);
 
-/// Of "tex1_<width>x<height>_<hash>_<format>", whatever follows.
+/// Reads the hash from a name that begins with "tex1_<width>x<height>_<hash>_<format>".
 std::optional<u64> hash_in_picture_name(std::string_view name);
 
-/// One that `hash_in_picture_name` reads.
+/// Makes a name that `hash_in_picture_name` can read.
 std::string picture_name(const GuestTexture& texture, u64 hash);
 
 } // namespace gpu

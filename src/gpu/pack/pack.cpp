@@ -16,7 +16,7 @@ using Path = std::filesystem::path;
 
 constexpr u32 max_depth = 64;
 
-/// Depth first, each folder in the order of its names. A folder that links lead to twice is walked once.
+/// Lists files depth first, each folder sorted by name. A folder that links lead to twice is listed once.
 void walk_pack_dir(const Path& folder, u32 depth, std::set<Path>& visited, std::vector<Path>& files) {
     std::error_code error;
     const Path real = std::filesystem::canonical(folder, error);

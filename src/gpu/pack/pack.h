@@ -13,14 +13,15 @@ namespace gpu {
 struct TexturePack {
     /// By texture hash.
     std::unordered_map<u64, std::shared_ptr<PackEntry>> pictures;
-    /// What the pack says of its hashes.
+    /// Which kind of hash the pack says that it uses.
     HashMode hash_mode = HashMode::upload;
 };
 
 /// Null when there is no such folder, or no picture in it has a hash. Logs what it found.
 std::shared_ptr<const TexturePack> load_texture_pack(const std::filesystem::path& folder);
 
-/// By the pack's own kind of hash, and then by the other. Null when it has no picture for the texture.
+/// Looks for the pack's own kind of hash first, and then for the other. Null when the pack has no picture for
+/// the texture.
 std::shared_ptr<PackEntry> find_pack_picture(const TexturePack& pack, const GuestTexture& texture,
                                              std::vector<u8>& scratch);
 

@@ -33,7 +33,7 @@ void reverse_rows(base::Image& image) {
 void store_mean(const std::array<const u8*, 4>& sources, u8* mean) {
     u32 opacity = 0;
     for (const u8* source : sources) opacity += source[alpha];
-    // With equal alphas the plain mean is the same, and needs no division.
+    // With equal alphas the weighted mean is the plain one, which needs no division.
     const bool plain = opacity == 0 || opacity == 4 * 255;
     for (size_t channel = 0; channel < alpha; ++channel) {
         u32 sum = 0;

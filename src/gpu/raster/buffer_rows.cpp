@@ -12,7 +12,8 @@ StripRange strips_of_rows(const TiledBuffer& buffer, RowRange rows) {
     const u32 tile_bytes = tile_pixels * buffer.bytes_per_pixel;
     const u32 strip_bytes = buffer.width / tile_size * tile_bytes;
     const auto end_of_row = [&](u32 row) { return (row + tile_size - 1) / tile_size * strip_bytes; };
-    // The pixels of a last, partial column of tiles lie in the first tile of the next strip.
+    // If the width is no multiple of 8, the pixels of the last column of tiles lie in the first tile of the
+    // next strip.
     const u32 overhang = buffer.width % tile_size == 0 ? 0 : tile_bytes;
     const u32 first = rows.first / tile_size * strip_bytes;
     const u32 end = std::min(end_of_row(rows.end) + overhang, end_of_row(buffer.height));

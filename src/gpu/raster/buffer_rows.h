@@ -46,7 +46,7 @@ BufferRows read_buffer_rows(GpuMemoryView& view, const TiledBuffer& buffer, RowR
 /// Guest memory itself when the rows lie in one piece of it, else a copy.
 BufferRows borrow_buffer_rows(GpuMemoryView& view, const TiledBuffer& buffer, RowRange rows);
 
-/// Makes changed rows part of guest memory, for its watchers too, and raises the view's write generation.
+/// Writes changed rows back to guest memory, tells its watchers, and raises the view's write generation.
 void write_buffer_rows(GpuMemoryView& view, BufferRows& rows);
 
 } // namespace gpu

@@ -135,7 +135,7 @@ CombinerProgram compile_combiners(const FragmentState& state) {
     Color next_buffer = constant_color(state.combiners->buffer_color);
     for (const CombinerStage& stage : state.combiners->stages) {
         if (!stage.skipped) previous = compile_stage(program, stage, sources);
-        // What a stage puts into the buffer is seen two stages later.
+        // What a stage puts into the buffer can be read only two stages later.
         color_of(sources, CombinerSource::buffer) = next_buffer;
         for (u32 channel = 0; channel < 4; ++channel) {
             if (channel == alpha ? stage.updates_buffer_alpha : stage.updates_buffer_color)

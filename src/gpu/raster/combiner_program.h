@@ -1,6 +1,6 @@
-// The combiner stages of one draw as a straight list of steps, each of which computes one channel. Choosing
-// sources and operands, the delayed buffer and stages that only hand values on are all resolved here, and
-// steps whose result nobody reads are left out, so that none of it costs anything for a fragment.
+// The combiner stages of one draw as a straight list of steps, each of which computes one channel. Everything
+// that is the same for all fragments is settled here: the choice of sources and operands, the delayed buffer,
+// and stages that only hand values on. Steps whose result nobody reads are left out.
 #pragma once
 
 #include <array>
@@ -9,8 +9,8 @@
 
 namespace gpu {
 
-/// A plane is one channel of many fragments. Each source up to the procedural texture has four, then follows
-/// one that holds zeros, then one for the result of each step.
+/// A plane is one channel of many fragments. Each source up to the procedural texture has four planes. Then
+/// comes one that holds zeros, then one for the result of each step.
 inline constexpr u32 source_plane(CombinerSource source, u32 channel = 0) {
     return 4 * static_cast<u32>(source) + channel;
 }
@@ -21,8 +21,8 @@ inline constexpr u32 zero_plane = source_plane(CombinerSource::procedural) + 4;
 inline constexpr u32 max_combiner_steps = 4 * combiner_stage_count;
 inline constexpr u32 plane_count = zero_plane + 1 + max_combiner_steps;
 
-/// offset + factor * plane. With a factor of 1 or -1 this gives x and 1 - x exactly, with the zero plane a
-/// constant.
+/// offset + factor * plane. A factor of 1 gives x and a factor of -1 gives 1 - x, both exactly. The zero
+/// plane gives a constant.
 struct CombinerValue {
     u32 plane = zero_plane;
     f32 factor = 1, offset = 0;
@@ -40,7 +40,7 @@ struct CombinerProgram {
     std::array<CombinerStep, max_combiner_steps> steps;
     u32 step_count = 0;
     std::array<CombinerValue, 4> result;
-    u64 planes_read = 0; ///< a bit for each
+    u64 planes_read = 0; ///< a bit for each plane
 
     // Whether any of the four planes from `first` on is read.
     bool reads_color(u32 first) const { return (planes_read >> first & 0xF) != 0; }

@@ -21,7 +21,7 @@ struct FragmentNeeds {
     bool color = false; ///< false when only depth and stencil are drawn
     bool primary = false;
     std::array<bool, 4> texture{};                  ///< the last is the procedural one
-    std::array<bool, texture_unit_count> nearest{}; ///< the texture, if not filtered everywhere
+    std::array<bool, texture_unit_count> nearest{}; ///< whether single texels may be taken from it
     bool lighting = false;
 };
 
@@ -31,7 +31,7 @@ struct RasterJob {
     CombinerProgram combiners;
     FragmentNeeds needs;
     PixelStore color, depth;
-    u32 first_pixel = 0, pixel_count = 0; ///< those held, numbered in the order of the buffer's bytes
+    u32 first_pixel = 0, pixel_count = 0; ///< the pixels in `color` and `depth`, in the buffers' order
 };
 
 /// Draws, in their order, the triangles whose bits are set in `chosen`, as far as they lie in `limit`.

@@ -59,7 +59,7 @@ void add_stats(RasterStats& total, const RasterStats& part) {
     total.alpha_failures += part.alpha_failures;
 }
 
-/// Where the width is not whole tiles, the last pixels of one strip share their bytes with the next.
+/// Where the width is no multiple of 8, the last pixels of one strip share their bytes with the next.
 bool has_separate_strips(const RasterDraw& draw) {
     return draw.state.area.width % tile_size == 0;
 }
@@ -70,7 +70,8 @@ bool is_worth_strips(std::span<const RasterDraw> draws) {
     return area >= smallest_parallel_area && std::ranges::all_of(draws, has_separate_strips);
 }
 
-/// A draw into no buffer only counts its fragments, which a large one is spared.
+/// Whether the draw can be left out: it has no triangles, or it is large and only counts fragments, since it
+/// has no buffers.
 bool is_skipped(const RasterDraw& draw) {
     return draw.bins.area() == 0 || (!draw.color && !draw.depth && is_worth_strips({&draw, 1}));
 }
@@ -92,7 +93,8 @@ struct StripwiseDraw {
     }
 };
 
-/// A core takes one strip through all draws, so the cores meet once and the strip stays in its cache.
+/// Each core takes one strip through all draws. So the cores wait for each other only once, and the strip
+/// stays in the core's cache.
 void draw_in_strips(std::span<RasterDraw> draws, RasterizeTriangles* rasterize) {
     base::FrameVector<StripwiseDraw> parts;
     parts.reserve(draws.size());

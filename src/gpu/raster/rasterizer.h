@@ -16,7 +16,7 @@ namespace gpu {
 /// How many fragments are worked on at a time.
 enum class RasterLanes : u8 { four = 4, eight = 8, sixteen = 16 };
 
-/// What this processor can run; it can run the narrower ones too.
+/// The most that this processor can run; it can run the smaller numbers too.
 RasterLanes widest_raster_lanes();
 
 /// Changes the time that a draw takes and nothing else.
@@ -34,7 +34,8 @@ struct RasterDraw {
     RasterStats stats; ///< the result
 };
 
-/// Gives the bytes of one draw after the other. Buffers of different draws must be the same or lie apart.
+/// The result is the same as that of drawing one after the other. The buffers of different draws must be the
+/// same or not overlap.
 void raster_in_parallel(std::span<RasterDraw> draws, RasterOptions options = {});
 
 } // namespace gpu

@@ -9,8 +9,8 @@ namespace {
 
 __extension__ using i128 = __int128;
 
-/// Nothing clips x and y, so a vertex with a tiny w lands anywhere. Up to the first limit an edge value fits
-/// the 53 bits of a double; positions are cut at the second so that it fits 128 bits.
+/// Nothing clips x and y, so a vertex with a tiny w can lie anywhere. Up to `near_limit`, the values of an
+/// edge fit the 53 bits of a double. Positions are cut at `far_limit`, so that the values fit 128 bits.
 constexpr f32 near_limit = 0x1p24f;
 constexpr f32 far_limit = 0x1p61f;
 
@@ -31,7 +31,7 @@ template <class Wide> f32 orientation(Point a, Point b, Point c) {
 }
 
 Edge edge_between(Point from, Point to) {
-    // The edges that run upwards, and the level ones that run to the left.
+    // An edge has them if it runs upwards, or if it is level and runs to the left.
     const bool owns_ties = from.y < to.y + (from.x > to.x ? 1 : 0);
     return {to.x, to.y, from.x - to.x, from.y - to.y, owns_ties};
 }
@@ -71,7 +71,7 @@ PixelRectangle trim_columns(const TriangleSetup& setup, PixelRectangle box) {
     if (setup.is_far) return box;
     for (const Edge& edge : setup.edges) {
         if (edge.dy == 0) continue;
-        // In the row where the edge's value is largest, it is 0 at this column.
+        // The edge's values are largest in this row, and there they reach 0 at this column.
         const i64 row = pixel_center(edge.dx > 0 ? box.y1 - 1 : box.y0);
         const i64 crossing = (edge.x + edge.dx * (row - edge.y) / edge.dy) / subpixels;
         if (edge.dy > 0)

@@ -11,15 +11,16 @@ namespace gpu {
 
 using TriangleVertices = std::array<const WindowVertex*, 3>;
 
-/// Positive inside the triangle: dx * (py - y) - dy * (px - x) at the point (px, py). All in subpixels.
+/// One side of a triangle. Its value at a point (px, py) is dx * (py - y) - dy * (px - x), which is positive
+/// inside the triangle. All in subpixels.
 struct Edge {
     i64 x, y, dx, dy;
-    bool owns_ties; ///< a pixel centre exactly on the edge is covered; of two neighbours exactly one says so
+    bool owns_ties; ///< a centre right on the edge is covered; true in one of the two triangles that share it
 };
 
 struct TriangleSetup {
     TriangleVertices vertices; ///< in clockwise order
-    std::array<Edge, 3> edges; ///< each weighs the vertex of its index, and lies opposite it
+    std::array<Edge, 3> edges; ///< edge k lies opposite vertex k, and its value is the vertex's weight
     std::array<f32, 3>
         quaternion_sign; ///< q and -q are the same rotation; the ones near vertex 0's are blended
     f32 inverse_area;    ///< turns edge values into weights

@@ -9,7 +9,7 @@ namespace gpu {
 
 namespace {
 
-/// Both series have fallen below a double's precision by then.
+/// After this many terms, what is left of either series is below a double's precision.
 constexpr size_t series_terms = 13;
 using Series = std::array<f64, series_terms>;
 

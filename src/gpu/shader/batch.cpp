@@ -129,7 +129,7 @@ void BatchShader::emit(const DecodedInstruction& instruction, std::span<EmitBuff
     }
 }
 
-/// Only into the records of the path's own lanes.
+/// Writes only the records of the lanes that took this path.
 void BatchShader::store_outputs(std::span<OutputRecord> records) const {
     OutputRecord discarded;
     std::array<OutputRecord*, batch_lanes> targets;

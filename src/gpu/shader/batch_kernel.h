@@ -153,7 +153,8 @@ private:
         return ((product != product) & (a == a) & (b == b)) ? Floats{} : product;
     }
 
-    // The rule only matters where a plain product is NaN, which is rare and shows in any sum of it.
+    // `multiply` only differs where a plain product is NaN. That is rare, and shows in any sum with that
+    // product.
     static Value products(const Value& a, const Value& b) {
         const Value plain = each(a, b, [](Floats p, Floats q) { return p * q; });
         if (!any_nan((plain.x + plain.y) + (plain.z + plain.w))) [[likely]]

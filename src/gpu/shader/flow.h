@@ -36,15 +36,15 @@ struct Flow {
         aL = 0;
     }
 
-    /// Counts instructions that do not change the course.
+    /// Moves on over instructions that only compute.
     void advance(u32 count) {
         pc += count;
         steps += count;
     }
 };
 
-/// Lets every entry act that ends at `pc`. False when the run is over; otherwise `pc` is the next
-/// instruction.
+/// Finishes every call, branch and loop pass that ends at `pc`. False when the run is over; otherwise `pc` is
+/// the next instruction.
 bool unwind(Flow&);
 
 /// How many instructions can follow each other from `pc` before `unwind` has anything to do; at least 1.
@@ -53,7 +53,7 @@ u32 straight_run_limit(const Flow&);
 /// `BreakC`, `CallC`, `IfC` and `JmpC`: those whose course depends on the invocation.
 bool tests_flags(PicaOpcode);
 
-/// Their test, for up to 32 invocations at once: one bit each in the flags and in the result.
+/// The tests of these four, for up to 32 invocations at once: one bit each in the flags and in the result.
 u32 condition_holds(const DecodedInstruction&, u32 flags_x, u32 flags_y);
 
 /// The test of any other flow instruction; true for those that have none.

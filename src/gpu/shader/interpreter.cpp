@@ -139,7 +139,7 @@ TracedOperands collect_operands(const ShaderState& unit, const InterpreterState&
     return operands;
 }
 
-/// Whether there was one.
+/// Says whether there was a NaN.
 bool report_first_nan(const InterpreterState& state, const DecodedInstruction& instruction,
                       const TracedOperands& operands) {
     if (std::none_of(state.temporaries.begin(), state.temporaries.end(), has_nan) &&

@@ -120,7 +120,7 @@ struct DecodedInstruction {
     /// Components count from x = 0.
     constexpr bool writes(unsigned component) const { return bit(mask, 3 - component); }
 
-    /// Of `Cmp`, for the flag x (0) or y (1).
+    /// The comparison of `Cmp` for the flag x (0) or y (1).
     constexpr Comparison comparison(unsigned flag) const {
         const u32 code = bits(word, 24 - 3 * flag, 3);
         return code < 6 ? static_cast<Comparison>(code) : Comparison::always;
@@ -160,7 +160,7 @@ using StateBlock = std::span<const u32, state_block_words>;
 u64 fold_state_hash(u64 seed, u64 digest);
 u64 hash_state_block(u64 seed, StateBlock);
 
-/// Of all words, whether a run can reach them or not. Uniforms and the entry point are no part of it.
+/// Covers all words, whether a run can reach them or not, but neither the uniforms nor the entry point.
 u64 program_hash(const ProgramWords&, const OperandDescriptors&);
 
 } // namespace gpu

@@ -13,7 +13,7 @@ namespace {
 using enum PicaOpcode;
 
 constexpr size_t max_flow_states = 65536;
-/// A draw waits for so many.
+/// For `find_reachable_instructions`, which a draw has to wait for.
 constexpr size_t max_flow_states_at_once = 4096;
 
 using RunStarts = std::bitset<program_word_count>;
@@ -154,7 +154,7 @@ private:
     ReachableRuns runs;
 };
 
-/// Those of the code that cannot be reached are among them.
+/// Includes the starts in code that cannot be reached.
 RunStarts all_run_starts(const ProgramInfo& program, u32 entry_point) {
     RunStarts starts;
     starts.set(entry_point);

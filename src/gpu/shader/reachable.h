@@ -10,7 +10,8 @@
 
 namespace gpu {
 
-/// A push onto a full stack is dropped, in the walk as in the shader.
+/// How many calls, branches and loops can be open at once. A push onto a full stack is dropped, both here and
+/// in the shader.
 inline constexpr u32 max_glsl_blocks = 16;
 
 enum class RunEnding : u8 {
@@ -28,13 +29,14 @@ struct ReachableRun {
     u32 instruction_count() const { return end - start + (ending != RunEnding::falls_through); }
 };
 
-/// By their starts.
+/// The runs by their starts.
 using ReachableRuns = std::map<u32, ReachableRun>;
 
-/// Code that cannot be reached cuts no run. Fails for a flow that goes too many ways to follow.
+/// Code that cannot be reached splits no run. Fails if the flow can go too many ways to follow them all.
 base::Result<ReachableRuns> find_reachable_runs(const ProgramInfo& program, u32 entry_point);
 
-/// In rising order. All of them when the flow goes too many ways to tell soon, or too deep.
+/// In rising order. Gives all instructions if the flow can go too many ways to find out quickly, or calls too
+/// deep.
 std::vector<u32> find_reachable_instructions(const ProgramInfo& program, u32 entry_point);
 
 } // namespace gpu

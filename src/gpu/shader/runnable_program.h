@@ -1,6 +1,7 @@
 // What a shader program is once it runs: the instructions that can be reached from its entry point, and the
-// operand descriptors that they use. Titles upload short programs over longer ones, whose ends stay behind
-// them and make no other program. Pure; the record never changes and is shared between threads.
+// operand descriptors that they use. Titles upload short programs over longer ones; whatever the rest of the
+// longer one is, the short program stays the same. Pure; the record never changes and is shared between
+// threads.
 #pragma once
 
 #include <vector>

@@ -7,7 +7,7 @@ namespace gpu {
 
 namespace {
 
-/// Many programs, or many entry points into one, whose decoded form they share.
+/// The same program counts again for each entry point, but its decoded form is shared.
 constexpr size_t max_remembered_programs = 256;
 
 std::shared_ptr<const RunnableProgram> analyze_program(const ShaderUnit& unit) {

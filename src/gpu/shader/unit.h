@@ -16,10 +16,10 @@ struct ShaderState {
     u16 bool_uniforms = 0;
     u32 entry_point = 0;
 
-    /// The decoded program, in which only what can be reached from the entry point is sure to be the unit's.
+    /// The decoded program. Only the part that can be reached from the entry point is sure to be this unit's.
     /// Whoever changes a word, a descriptor or the entry point resets it.
     std::shared_ptr<const ProgramInfo> program_info;
-    u64 runnable_identity = 0; ///< while `program_info` is there
+    u64 runnable_identity = 0; ///< valid while `program_info` is there
 };
 
 struct ShaderUnit : ShaderState {

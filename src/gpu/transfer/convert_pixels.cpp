@@ -92,7 +92,8 @@ private:
     u64 count = 0; ///< 1 to 4
 };
 
-/// Replaces `upper` by the means of its pairs and those below them. `lower` is never the longer one.
+/// Halves a line: each new pixel is the mean of two in `upper` and of the two below them. `lower` is never
+/// the longer one.
 void halve_line(Line& upper, const Line& lower) {
     const size_t count = (upper.size() + 1) / 2;
     for (size_t x = 0; x < count; ++x) {
@@ -106,8 +107,8 @@ void halve_line(Line& upper, const Line& lower) {
     upper.resize(count);
 }
 
-/// The usual way to smooth a frame's edges, from tiled `Rgba8`. In Z order the two or four pixels that make
-/// one lie in a row, so one load fetches them.
+/// For the usual way to smooth a frame's edges, from tiled `Rgba8`. In Z order the two or four pixels that
+/// make one lie next to each other, so one load fetches them.
 template <u32 y_scale> void halve_tiled_rgba8(const u8* row, std::span<const u32> offsets, Line& line) {
     const __m128i zero = _mm_setzero_si128();
     line.resize(offsets.size() / 2);
@@ -130,7 +131,7 @@ public:
     LineReader(const DisplayTransfer& request, std::span<const u8> input)
         : transfer(request), bytes(input), columns(request.input, request.count_w * request.x_scale) {}
 
-    /// Shorter than `count_w` where the input ends.
+    /// The line is shorter than `count_w` where the input ends.
     Line& read(u32 output_y) {
         const u32 y = output_y * transfer.y_scale;
         if (halves_quickly(y)) {

@@ -15,7 +15,7 @@ struct Lines {
         if (width == 0) width = std::max(copied, 1u), gap = 0;
     }
 
-    /// The bytes that `size` of them are spread over.
+    /// How many bytes `size` bytes take up together with the gaps between their lines.
     u64 span(u32 size) const { return size + align_up(size, width) / width * gap; }
 
     /// Where byte number `index` lies, and how many bytes of its line are left from there.
@@ -26,7 +26,7 @@ struct Lines {
     u32 gap;
 };
 
-/// As if all bytes were read before the first is written.
+/// The result is as if all bytes were read before the first is written.
 void move_bytes(memory::Memory& memory, u32 source, u32 destination, u32 size) {
     std::array<u8, memory::page_size> buffer;
     const bool backwards = destination - source < size;
@@ -39,8 +39,8 @@ void move_bytes(memory::Memory& memory, u32 source, u32 destination, u32 size) {
     }
 }
 
-/// Each side steps over its gap when its own line is full. Between lines of one width, a last part of a line
-/// is not copied.
+/// Each side skips a gap at the end of each of its lines. If the lines of both are equally wide, an
+/// incomplete last line is not copied.
 void copy_lines(memory::Memory& memory, u32 source, u32 destination, u32 size, Lines from, Lines to) {
     if (from.width == to.width) size -= size % from.width;
     for (u32 done = 0; done < size;) {
@@ -52,7 +52,8 @@ void copy_lines(memory::Memory& memory, u32 source, u32 destination, u32 size, L
     }
 }
 
-/// None when the two sides have gaps after lines of different length, or the last line is not whole.
+/// The copy in the form that a renderer takes. None when the two sides have gaps after lines of different
+/// length, or the last line is not whole.
 std::optional<TextureCopy> as_even_lines(u32 source, u32 destination, u32 size, Lines from, Lines to) {
     if (from.width == to.width) size -= size % from.width;
     if (from.gap == 0 && to.gap == 0) return TextureCopy{source, destination, size, 1};
@@ -81,7 +82,8 @@ bool is_writable(const memory::Memory& memory, GuestRange range) {
 
 void dma_copy(Gpu& gpu, GpuMemoryView& view, u32 source, u32 destination, u32 size) {
     write_back_region(gpu, view, source, size);
-    // A title that starts each frame from a copy of its background should not wait for the last frame.
+    // What is about to be replaced need not be written back. So a title that starts each frame with a copy of
+    // its background does not wait for the last frame.
     const u32 copied = std::min(size, max_copy_size);
     if (gpu.renderer && is_writable(view.memory, {destination, copied}))
         gpu.renderer->before_overwrite({destination, copied});

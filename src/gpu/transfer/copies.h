@@ -6,7 +6,7 @@
 
 namespace gpu {
 
-/// No memory is larger; what a title asks for beyond this is not carried out.
+/// No memory is larger. If a title asks for more, the rest is not copied.
 inline constexpr u32 max_copy_size = 256 << 20;
 
 /// `lines` pieces of `line` bytes, each a step after the last. For a single one the steps mean nothing.

@@ -21,10 +21,11 @@ constexpr unsigned crop = 2;
 constexpr unsigned same_layout = 5;
 } // namespace flag
 
-/// Sizes can describe 17 GB. This is sixteen times the largest buffer that can be drawn into.
+/// The registers can describe a transfer of 17 GB. This limit is sixteen times the largest buffer that can be
+/// drawn into.
 constexpr u64 max_touched_bytes = 128 << 20;
 
-/// All but the addresses.
+/// Fills in everything but the addresses.
 DisplayTransfer decode_transfer(u32 input_size, u32 output_size, u32 flags) {
     const u32 downscale = bits(flags, 24, 2);
     DisplayTransfer transfer{.x_scale = downscale == 1 || downscale == 2 ? 2u : 1u,
@@ -99,7 +100,8 @@ base::FrameVector<u8> copy_of(const GpuMemoryView& view, GuestRange range) {
     return bytes;
 }
 
-/// Works in place where it can, and on copies where a buffer is elsewhere or the output overwrites the input.
+/// Works on guest memory itself where it can. It takes copies for a buffer outside VRAM and FCRAM, and for an
+/// input that the output overlaps.
 void transfer_in_memory(GpuMemoryView& view, const DisplayTransfer& transfer, std::set<u32>* colors) {
     const u32 first_output_row = transfer.flip ? transfer.output.height - transfer.count_h : 0;
     const Rows from = rows_of(transfer.input, 0, transfer.count_h * transfer.y_scale);

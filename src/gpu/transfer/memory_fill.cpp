@@ -17,7 +17,8 @@ void for_each_piece(const FillBlock& block, u64 size, auto write) {
         write(offset, std::span(block).first(std::min<u64>(block.size(), size - offset)));
 }
 
-/// Most of a buffer that is cleared every frame is clear already, and reading is cheaper than writing.
+/// Writes only the pieces that differ: most of a buffer that is cleared every frame is clear already, and
+/// reading is cheaper than writing.
 void fill_directly(std::span<u8> bytes, const FillBlock& block) {
     for_each_piece(block, bytes.size(), [&](u64 offset, std::span<const u8> piece) {
         if (std::memcmp(&bytes[offset], piece.data(), piece.size()) != 0)
@@ -46,7 +47,7 @@ void memory_fill(Gpu& gpu, GpuMemoryView& view, u32 start, u32 end, u32 value, u
     if (end <= start) return;
     const GuestRange range{view.to_virtual(start), end - start};
     if (!direct_view(view, range)) {
-        // The renderer clears only what it can be shown.
+        // The renderer can take part in a fill only if the range lies in VRAM or FCRAM.
         write_back_region(gpu, view, range.address, range.size);
     } else if (gpu.renderer) {
         if (const auto settled = gpu.renderer->before_fill(view, range, width); !settled)

@@ -40,7 +40,7 @@ ShadedVertex snapped_to_depth_range(ShadedVertex vertex) {
     return vertex;
 }
 
-/// Each corner's colour is cut before anything blends it with another's.
+/// Limits a corner's colour before it is blended with those of the others.
 Vec4 cut_color(const Vec4& color) {
     return std::apply([](auto... value) { return Vec4{std::min(std::abs(value), 1.0f)...}; }, color);
 }
@@ -60,7 +60,8 @@ ShadedVertex between(const ShadedVertex& from, const ShadedVertex& to, f32 amoun
 }
 
 struct Polygon {
-    // A plane adds one corner to a convex polygon, but half as many again to one that rounding has dented.
+    // Clipping at a plane adds one corner to a convex polygon. But if rounding has dented the polygon, it can
+    // have half as many again.
     std::array<ShadedVertex, 9> corners;
     size_t size = 0;
 

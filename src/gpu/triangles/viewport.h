@@ -34,7 +34,7 @@ struct DrawArea {
     bool flipped = false; ///< window y becomes height - y
 };
 
-/// A title that never gave its buffers a size has some as large as the viewport; they end here.
+/// If a title never set the size of its buffers, they are as large as the viewport, up to this.
 inline constexpr i32 max_buffer_side = 2048;
 
 /// None when a side is zero or negative: such a draw is dropped.

@@ -9,10 +9,11 @@ namespace gpu {
 
 namespace {
 
-/// Of all buffers of one draw together. A few indices far apart are cheaper to fetch here.
+/// The most that the buffers of one draw may have together to go to a renderer as they are. Where a few
+/// indices lie far apart, it is cheaper to fetch just their vertices here.
 constexpr u64 max_raw_bytes = 4 << 20;
 
-/// Their records stay in the first-level cache from one attribute to the next.
+/// So few that their records stay in the first-level cache from one attribute to the next.
 constexpr size_t vertices_per_run = 64;
 
 /// The least and the greatest vertex number of a draw.
@@ -66,7 +67,7 @@ VertexSpan list_vertices(const Registers& registers, VertexWorkspace& workspace,
     return span;
 }
 
-/// Without listing the vertices.
+/// Gives the span without listing the vertices.
 VertexSpan vertex_span(const Registers& registers, const VertexWorkspace& workspace, bool indexed) {
     const u32 first = registers[reg::first_vertex];
     if (!indexed) return {first, first + registers[reg::vertex_count] - 1};

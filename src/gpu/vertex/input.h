@@ -44,12 +44,12 @@ struct CapturedVertices {
     std::vector<u8> index_bytes; ///< empty for a draw without indices
 };
 
-/// Appends the buffers to `captures`. Nothing when one does not lie in VRAM or FCRAM, the indices leave most
-/// of it unused, or there is no room.
+/// Appends the buffers to `captures`. Gives nothing when a buffer does not lie in VRAM or FCRAM, when the
+/// indices use little of it, or when `captures` is full.
 std::optional<CapturedVertices> capture_vertices(const Registers&, const GpuMemoryView&, const VertexLayout&,
                                                  VertexWorkspace&, bool indexed);
 
-/// On any thread.
+/// May be called on any thread.
 LocatedVertices locate_vertices(const Registers&, const CapturedVertices&);
 
 /// Fills `gpu_sources`, `raw_buffers` and `gpu_template`, and gives the number of the vertex that the raw

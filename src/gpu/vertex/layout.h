@@ -57,7 +57,7 @@ struct LayoutCache {
     size_t next_replaced = 0;
 };
 
-/// Good until the next call.
+/// The layout is valid until the next call.
 const VertexLayout& vertex_layout(LayoutCache&, const Registers&, const InputRecord& default_attributes);
 
 } // namespace gpu

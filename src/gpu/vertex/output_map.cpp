@@ -12,7 +12,7 @@ namespace {
 constexpr u8 position = 0, color = 4, uv0 = 8, uv1 = 10, uv2 = 12, quaternion = 14, view = 18, uv0_w = 21;
 constexpr u8 unused = 0xFF;
 
-/// By the code that a byte of a map register holds. Higher codes are unused too.
+/// Indexed by the code that a byte of a map register holds. Higher codes are unused too.
 constexpr u8 slot_of_semantic[] = {
     position,
     position + 1,

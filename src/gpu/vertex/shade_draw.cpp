@@ -37,8 +37,8 @@ size_t vertices_per_chunk(size_t count) {
     return std::max<size_t>(align_up(count / (4 * workers), 8), 64);
 }
 
-/// What `convert` makes of the vertex shader's outputs for each of `count` vertices, whose records
-/// `records(first, count)` gives. The pool works on many chunks of them at a time.
+/// Shades `count` vertices, whose records `records(first, count)` gives, and passes the outputs of each
+/// through `convert`. The pool works on many chunks of them at a time.
 template <class Records, class Convert>
 auto run_vertex_stage(const ShaderState& unit, size_t count, Records records, Convert convert) {
     base::FrameVector<decltype(convert(OutputRecord{}))> results(count);
@@ -114,7 +114,8 @@ void trace_invocation(const Registers& registers, const ShaderState& unit, const
         triangles.empty() ? "none" : fmt::format("{}", triangles.front()), triangles.size());
 }
 
-/// Up to the first invocation that emits something. Runs them a second time, to keep the lines in order.
+/// Traces the invocations up to the first one that emits something. They are run a second time for this, so
+/// that the lines come in order.
 void trace_geometry_stage(const Registers& registers, const ShaderState& unit,
                           std::span<const InputRecord> records) {
     const ShaderStage stage(unit);
@@ -136,8 +137,8 @@ base::FrameVector<ShadedVertex> emit_chunk(const ShaderStage& stage, const Gathe
     return vertices;
 }
 
-/// What the invocations emit, in order, up to the limit. Chunks are begun in order too, and none once there
-/// is too much, so that a program which emits without end does not fill the memory.
+/// Gives what the invocations emit, in order, up to the limit. Chunks are begun in order too, and none once
+/// there is too much, so that a program which emits without end does not fill the memory.
 base::FrameVector<ShadedVertex> emit_vertices(const ShaderStage& stage, const GatherTable& table,
                                               std::span<const InputRecord> records) {
     std::vector<base::FrameVector<ShadedVertex>> chunks(records.size() / invocations_per_chunk + 1);

@@ -30,7 +30,7 @@ inline constexpr size_t max_geometry_triangles = 1 << 18;
 
 ShadedDraw shade_draw_vertices(const Registers& registers, const CpuInputs& inputs);
 
-/// Fetches them on the way. Only while the geometry stage is off.
+/// Also fetches the vertices. Only for draws without a geometry stage.
 base::FrameVector<ShadedVertex> shade_located_vertices(const Registers& registers, const ShaderState& unit,
                                                        const LocatedVertices& located);
 

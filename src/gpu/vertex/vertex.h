@@ -37,7 +37,7 @@ struct AssembledTriangles {
     base::FrameVector<WindowVertex> vertices;
     base::FrameVector<u32> indices; ///< three a triangle
     u64 input_triangles = 0;        ///< before clipping and culling
-    u32 clipped = 0;                ///< dropped whole
+    u32 clipped = 0;                ///< triangles that clipping dropped whole
     u32 culled = 0;
 };
 

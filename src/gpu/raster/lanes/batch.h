@@ -13,7 +13,7 @@ namespace {
 /// Small enough for the planes in use to stay in the first-level cache.
 constexpr u32 batch_capacity = 128;
 
-/// One value of every fragment. The spare vector takes what a store at the end spills.
+/// One value of every fragment. The spare vector at the end is for stores that reach past the last fragment.
 using Plane = std::array<Floats, batch_capacity / lane_count + 1>;
 
 struct TextureCoordinates {

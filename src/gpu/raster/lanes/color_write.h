@@ -100,7 +100,8 @@ public:
     }
 
 private:
-    /// The usual way to draw opaque things. Every byte survives the way to 0..1 and back.
+    /// Whether blending only copies the source, which is how titles usually draw opaque things. It can then
+    /// be left out: every byte survives the way to 0..1 and back.
     static bool only_copies(const BlendState& blend) {
         return blend.rgb_equation == BlendEquation::add && blend.alpha_equation == BlendEquation::add &&
                blend.source_rgb == BlendFactor::one && blend.source_alpha == BlendFactor::one &&

@@ -22,7 +22,8 @@ constexpr i32 lane_row(u32 lane) {
 }
 
 /// An edge's values for the group whose first lane is pixel (x, y); its further rows lie below, at smaller y.
-/// They are whole numbers that a double holds exactly, so the one rounding is the last, to a float.
+/// They are whole numbers that a double holds exactly, so they are rounded only once, when they become
+/// floats.
 class NearEdge {
 public:
     explicit NearEdge(const Edge& edge)
@@ -47,7 +48,8 @@ private:
     HalfOfDoubles low_lanes, high_lanes;
 };
 
-/// An edge's values for a group of lanes, in the rare triangle with a vertex a million pixels away.
+/// Does the same for the rare triangle with a vertex a million pixels away, whose values a double may not
+/// hold exactly.
 class FarEdge {
 public:
     explicit FarEdge(const Edge& edge) : edge(edge) {}

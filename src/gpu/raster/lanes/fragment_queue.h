@@ -1,6 +1,6 @@
-// The way of a covered pixel. Groups of them are queued, their fragments are shaded together as one batch,
-// and then the groups are tested and merged one after the other in the order they came, which keeps
-// overlapping triangles right.
+// Queues covered pixels in groups, and shades the fragments of many groups together as one batch. Then the
+// groups are tested and merged one after the other in the order they came, which keeps overlapping triangles
+// right.
 #pragma once
 
 #include "gpu/raster/lanes/color_write.h"
@@ -31,7 +31,7 @@ public:
         batch.colors.fill(Words{});
     }
 
-    /// The groups that follow are its own.
+    /// The groups that are added from here on belong to this triangle.
     void start_triangle(const TriangleSetup& setup) {
         triangle = &setup;
         const FragmentState& state = job.state;
@@ -41,7 +41,7 @@ public:
             nearest[2].start_triangle(setup, state.unit2_uses_coordinate1 ? 1 : 2, false);
     }
 
-    /// `pixel` is the group's first, counted from the job's.
+    /// `pixel` is the first of the group, counted from the job's first.
     void add_group(u32 pixel, const std::array<Floats, 3>& edge_values, Mask covered) {
         constexpr f32 smallest_inv_w = 1e-8f;
         const FragmentState& state = job.state;

@@ -49,8 +49,8 @@ struct GroupSample {
         return weights.blend(triangle, attribute) * w;
     }
 
-    /// In 0..1, or NaN. The weights do not add up to exactly 1, so they weigh only the differences from the
-    /// first corner: flat layers at one depth then get the very same value.
+    /// The depth, in 0..1 or NaN. The weights do not add up to exactly 1, so they weigh only the differences
+    /// from the first corner: flat layers at one depth then get the very same value.
     Floats depth(const DepthMap& map) const {
         const TriangleVertices& v = triangle.vertices;
         const f32 first = v[0]->depth;
@@ -158,8 +158,8 @@ private:
     u32 first_fragment;
 };
 
-/// The lanes behind the last fragment are shaded too, and thrown away; they must not hold leftovers of the
-/// stack.
+/// The lanes behind the last fragment are shaded too, and thrown away. They are cleared so that they don't
+/// hold leftovers of the stack.
 inline void clear_spare_lanes(const FragmentNeeds& needs, FragmentBatch& batch) {
     const auto clear = [&](Plane& plane) { store(place_of(plane, batch.size), Floats{}); };
     for (u32 k = 0; k < 4; ++k) {

@@ -47,7 +47,7 @@ struct Rotations {
     Floats w;
 };
 
-/// A quaternion without length turns nothing.
+/// A quaternion of length 0 becomes one that turns nothing.
 inline Rotations normalize_quaternion(const Vectors& axis, Floats w) {
     const Floats squared = dot(axis, axis) + w * w, size = sqrt(squared);
     const auto unit = [&](Floats component, f32 otherwise) {
@@ -60,7 +60,7 @@ inline Vectors rotate(const Rotations& q, const Vectors& v) {
     return v + cross(q.axis, cross(q.axis, v) + v * q.w) * splat(2);
 }
 
-/// What all lights see of a fragment.
+/// The properties of a fragment that are the same for all lights.
 struct LitSurface {
     Vectors normal, tangent;
     Vectors view, unit_view;
@@ -146,7 +146,7 @@ public:
 private:
     const LightingLuts::Table& table(u32 number) const { return tables.tables[number]; }
 
-    /// What faces away counts the same for a two-sided light, else not at all.
+    /// For a two-sided light, a side that faces away counts like the other; else it gets no light.
     Floats fold(Floats cosine) const { return light.two_sided ? abs(cosine) : max(cosine, 0); }
 
     Floats lut_input(LutInput input) const {

@@ -1,7 +1,7 @@
-// Where the pixels of a triangle look for the nearest texel. When a texel ends right on a pixel's centre, the
-// pixel shows the texel to the right of it, or else the one above: the triangle's edges give away such a
-// pixel to the same side. So a picture that ends there shows none of the texels behind its end, nor its
-// border.
+// Finds the nearest texel for each pixel of a triangle. Where two texels meet right on a pixel's centre, the
+// pixel shows the right one, or the upper one. Triangles treat their edges the same way: a pixel whose centre
+// lies on an edge belongs to the triangle to the right or above. So a picture never shows texels from behind
+// its end, nor its border.
 #pragma once
 
 #include "gpu/fragment/texture_unit.h"
@@ -12,7 +12,7 @@ namespace gpu {
 
 namespace {
 
-/// The coordinates of one texture unit, at a point slightly to that side of each pixel's centre.
+/// The coordinates of one texture unit, taken slightly to the right of each pixel's centre, or above it.
 class NearestTexels {
 public:
     void start_triangle(const TriangleSetup& triangle, u32 set, bool projective) {
@@ -32,8 +32,8 @@ public:
         to_third *= w;
     }
 
-    /// As with depth, only the differences from the first corner are weighed. `divisors` are those at the
-    /// centres.
+    /// Only the differences from the first corner are weighed, for the same reason as in
+    /// `GroupSample::depth`. `divisors` are the values at the pixels' centres.
     Floats coordinate(u32 axis, const std::array<Floats, 3>& weights, Floats divisors) const {
         const Floats value = first[axis] + (weights[1] * to_second[axis] + weights[2] * to_third[axis]);
         return is_flat ? value : value / (divisors + divisor_step[axis]);
@@ -49,15 +49,18 @@ private:
         return __builtin_shuffle(values, Choice{divisor, divisor, divisor, divisor});
     }
 
-    /// Smaller than where a corner of a picture 1024 pixels wide is 1/16 pixel off.
+    /// Whether `slope` counts as none beside `other`. The limit is what a picture 1024 pixels wide has when
+    /// one of its corners is off by 1/16 pixel.
     static Choice is_small(Values slope, Values other) {
         const auto size = [](Values x) { return Values(Choice(x) & 0x7FFFFFFF); };
         const Choice small = size(slope) * 16384 <= size(other);
         return small & __builtin_shuffle(small, Choice{divisor, divisor, divisor, divisor});
     }
 
-    /// Corners lie on 1/16 pixel, so an upright edge of the picture is either on a centre or further off than
-    /// 1/64 pixel. A slanted one passes centres at any distance, and a step that large would lead across it.
+    /// Moves the point at which the coordinates are taken. Corners lie on 1/16 pixel, so an upright edge of
+    /// the picture is either on a pixel's centre or further off than 1/64 pixel, and the point can move that
+    /// far. A slanted edge passes centres at any distance, and such a step could lead across it, so there it
+    /// is much smaller.
     void add_step(const TriangleSetup& triangle) {
         const std::array<Edge, 3>& edges = triangle.edges;
         const auto slope = [&](i64 second, i64 third) {
@@ -72,7 +75,7 @@ private:
     }
 
     Values first, to_second, to_third, divisor_step;
-    bool is_flat; ///< all corners have one divisor, which the others are already divided by
+    bool is_flat; ///< all corners have the same divisor, and the coordinates are divided by it already
 };
 
 } // namespace

@@ -14,7 +14,8 @@ inline Words load_pixels(const PixelStore& buffer, u32 first) {
     const u8* bytes = buffer.bytes + first * buffer.bytes_per_pixel;
     if (buffer.bytes_per_pixel == 4) return load<Words>(bytes);
     if (buffer.bytes_per_pixel == 2) return __builtin_convertvector(load<HalfWords>(bytes), Words);
-    // The last pixel is read together with the byte before it: the one behind it belongs to somebody else.
+    // The last pixel is read together with the byte before it, since the byte behind it may not belong to the
+    // buffer.
     const auto pixel = [&](u32 lane) {
         return lane + 1 < lane_count ? load<u32>(bytes + 3 * lane) : load<u32>(bytes + 3 * lane - 1) >> 8;
     };

@@ -33,7 +33,7 @@ inline Ints wrap_coordinate(WrapMode mode, Ints coordinate, Ints size, bool powe
 
 /// A column or a row of a level.
 struct TexelLine {
-    Ints offset; ///< of its texels, to be added to that of the other axis
+    Ints offset; ///< to be added to that of the other axis, which gives a texel's place
     Mask is_border;
 };
 
@@ -53,7 +53,7 @@ public:
                 first_texels[level - 1] + (unit.width >> (level - 1)) * (unit.height >> (level - 1));
     }
 
-    /// `k` counts the vectors of fragments.
+    /// `k` is the number of the vector of fragments.
     Colors sample_only_level(const TextureCoordinates& at, u32 k) const {
         const MipLevel level{Ints{} + static_cast<i32>(unit.width), Ints{} + static_cast<i32>(unit.height),
                              Ints{}};
@@ -83,7 +83,7 @@ public:
 private:
     static Mask is_linear(TextureFilter filter) { return filter == TextureFilter::linear ? ~Mask{} : Mask{}; }
 
-    /// Single texels need no cut.
+    /// Limits filtered colours to 0..1. Single texels are in that range anyway.
     static Colors saturated(const Colors& colors) {
         return {saturate(colors[0]), saturate(colors[1]), saturate(colors[2]), saturate(colors[3])};
     }
@@ -124,11 +124,12 @@ private:
         return unpack_colors(x.is_border | y.is_border ? Words{} + border_color : stored);
     }
 
-    /// Lanes outside `linear` take the nearest texel: to them its three neighbours weigh nothing.
+    /// Lanes outside `linear` take the nearest texel: for them, its three neighbours weigh nothing.
     [[gnu::always_inline]] Colors sample_level(const MipLevel& level, Floats u, Floats v, Mask linear) const {
         const Floats height = to_floats(level.height);
         const Floats x = to_floats(level.width) * u - (linear ? splat(0.5f) : Floats{});
-        // The first row lies at v = 1. Nearest rows are counted from v = 0, which is inside the last one.
+        // The first row lies at v = 1. For the nearest texel, rows are counted from v = 0 instead, which is
+        // inside the last one.
         const Floats y = linear ? height * (1.0f - v) - 0.5f : height * v;
         const Floats left = floor(x), whole = floor(y), top = linear ? whole : height - 1.0f - whole;
         const Ints x0 = saturate_to_ints(left), y0 = saturate_to_ints(top);
@@ -148,8 +149,7 @@ private:
     std::array<u32, 16> first_texels{};
 };
 
-/// Fills the unit's planes from its coordinates. A coordinate that is not finite gives 0 where it is
-/// filtered.
+/// Fills the unit's planes from its coordinates. With filtering, a coordinate that is not finite gives 0.
 [[gnu::flatten]] inline void sample_texture_unit(const TextureUnitState& state, u32 unit,
                                                  FragmentBatch& batch) {
     const Sampler sampler(state);

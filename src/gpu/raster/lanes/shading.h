@@ -22,7 +22,8 @@ struct CombinerInput {
 
 inline void run_combiner_step(const CombinerStep& step, FragmentBatch& batch) {
     const CombinerInput a(batch, step.inputs[0]), b(batch, step.inputs[1]), c(batch, step.inputs[2]);
-    // The final clamp also serves the operations that end in one, since no scale is below 1.
+    // Some operations should limit their result to 1 before it is scaled. The final clamp does the same,
+    // since no scale is below 1.
     const auto compute = [&result = batch.planes[step.result_plane], scale = step.scale,
                           end = batch.vector_count()](auto operation) {
         for (u32 k = 0; k < end; ++k) result[k] = saturate(operation(k) * scale);
@@ -70,7 +71,7 @@ inline void apply_fog(const FogState& fog, const FogLut& table, FragmentBatch& b
     }
 }
 
-/// Lighting may name a texture that is switched off.
+/// Stands in for a texture that is switched off, which lighting may still read.
 inline void fill_with_opaque_black(u32 unit, FragmentBatch& batch) {
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k)
         batch.set_colors(texture_plane(unit), k, {Floats{}, Floats{}, Floats{}, splat(1)});

@@ -82,7 +82,7 @@ inline Mask lane_mask(LaneBits bits) {
     return (vector_of<Words>([](u32 lane) { return 1u << lane; }) & bits) != 0;
 }
 
-/// A NaN gives the bound, and `clamp` its lower one.
+/// For a NaN, `min` and `max` give the bound, and `clamp` gives the lower one.
 inline Floats min(Floats x, f32 bound) {
     return min(x, splat(bound));
 }
@@ -129,7 +129,7 @@ inline Words truncate_to_byte(Floats x) {
     return Words(truncate(clamp(x, 0, 255)));
 }
 
-/// The small excess keeps a 1 that interpolation has made a little less.
+/// Interpolation can make a 1 slightly smaller. The small surplus still turns it into 255.
 inline Words unit_to_byte(Floats x) {
     return truncate_to_byte(x * 255.0f + 1.0f / 1024);
 }

@@ -3,7 +3,8 @@
 
 namespace {
 
-/// The forms without a mask start from an undefined vector, which some compilers warn about.
+/// For the intrinsics that take a mask. Those without one start from an undefined vector, which some
+/// compilers warn about.
 constexpr __mmask16 all_lanes = 0xFFFF;
 
 inline LaneBits lane_bits(Mask mask) {

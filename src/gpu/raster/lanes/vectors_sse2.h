@@ -20,7 +20,7 @@ inline Floats sqrt(Floats x) {
     return _mm_sqrt_ps(x);
 }
 
-/// What does not fit gives the smallest integer.
+/// A value that does not fit gives the smallest integer.
 inline Ints truncate(Floats x) {
     return Ints(_mm_cvttps_epi32(x));
 }
@@ -35,8 +35,8 @@ inline Floats narrow(HalfOfDoubles low, HalfOfDoubles high) {
     return _mm_movelh_ps(_mm_cvtpd_ps(low), _mm_cvtpd_ps(high));
 }
 
-/// `pack` moves the chosen lanes into the first `size()` ones, and `unpack` back. This instruction set has no
-/// way to, so here every lane keeps its place.
+/// `pack` moves the chosen lanes into the first `size()` ones, and `unpack` moves them back. This instruction
+/// set cannot do that, so here every lane keeps its place.
 struct LanePacker {
     explicit LanePacker(LaneBits) {}
     u32 size() const { return lane_count; }

@@ -32,7 +32,7 @@ std::string source_text(GlslBody& body, const SourceOperand& source) {
     return source.negate ? '-' + text : text;
 }
 
-/// Of the sources `a`, `b` and `c`.
+/// The expression for an instruction's result, made of its sources `a`, `b` and `c`.
 std::string_view value_text(PicaOpcode opcode) {
     switch (opcode) {
     case Add: return "a + b";
@@ -53,7 +53,7 @@ std::string_view value_text(PicaOpcode opcode) {
     case Slt:
     case SltI: return "vec4(lessThan(a, b))";
     case Flr: return "floor(a)";
-    // GLSL's own max and min leave open which side a NaN gives.
+    // GLSL's own max and min may give either side when one is NaN.
     case Max:
         return "vec4(a.x > b.x ? a.x : b.x, a.y > b.y ? a.y : b.y, a.z > b.z ? a.z : b.z, "
                "a.w > b.w ? a.w : b.w)";

@@ -22,11 +22,11 @@ struct GlslBody {
     }
 };
 
-/// Of an instruction that does not steer the run. One without an effect writes nothing.
+/// Writes an instruction that only computes. One without an effect adds nothing.
 void glsl_instruction_expr(GlslBody& body, const DecodedInstruction& instruction);
 
-/// Of a call, a branch, a jump, a loop or a break: sets `pc`. `next` is the index of the instruction after
-/// it.
+/// Writes a call, a branch, a jump, a loop or a break, which sets `pc`. `next` is the index of the
+/// instruction after it.
 void glsl_flow_instruction(GlslBody& body, const DecodedInstruction& instruction, u32 next);
 
 } // namespace gpu

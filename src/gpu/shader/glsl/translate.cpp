@@ -11,7 +11,7 @@ namespace gpu {
 
 namespace {
 
-/// Drivers take seconds to compile more.
+/// Drivers take seconds to compile a larger program.
 constexpr u32 max_reachable_instructions = 1024;
 
 /// A `pc` at which no block ends and no run starts.
@@ -60,7 +60,8 @@ void write_run(GlslBody& body, const ProgramInfo& program, const ReachableRun& r
     const u32 count = run.instruction_count();
     body.line("budget += {}u;", count);
     for (u32 at = run.start; at < run.end; ++at) {
-        // The whole run is charged at once, so an output is written only if the steps before it were in time.
+        // `budget` has counted the whole run already. So an output is written only if the steps up to here
+        // were within the limit.
         const DecodedInstruction& instruction = program.instructions[at];
         const u32 done = at - run.start;
         if (done > 0 && writes_register(instruction.opcode) && instruction.dest < first_temporary)

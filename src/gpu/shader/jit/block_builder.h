@@ -1,5 +1,5 @@
-// Collects the nodes of one block after the other. What was made before in the block is not made again, and a
-// variable that was written is not read back.
+// Collects the nodes of one block after the other. A node that the block already has is used again, and a
+// variable that the block has written is not read back.
 #pragma once
 
 #include <bit>
@@ -22,12 +22,12 @@ public:
         return make({Op::compare, static_cast<u32>(predicate), {a, b, no_value}});
     }
 
-    /// The sum, as a difference where an operand was only negated.
+    /// a + b. If an operand was only negated, this becomes a subtraction.
     Value add(Value a, Value b);
 
     Value read_variable(Variable);
 
-    /// Lanes outside `lane_mask` keep what they had.
+    /// Lanes outside `lane_mask` keep the value that they had.
     void write_variable(Variable, Value);
 
     void count_instruction() { ++block.instruction_count; }

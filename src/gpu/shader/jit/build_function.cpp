@@ -167,7 +167,8 @@ private:
         return program.instructions[pc];
     }
 
-    /// A state that nothing else leads to shares the block, so calls and straight code become one long run.
+    /// A state that nothing else leads to goes into the current block, so calls and straight code become one
+    /// long run.
     Next go_to(StateNumber state) {
         if (flow.in_degree[state] == 1 && !flow.branch_target[state]) return state;
         return end_block(exits::Jump{}, {block_for_state(state)});

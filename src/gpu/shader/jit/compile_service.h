@@ -11,11 +11,11 @@
 
 namespace gpu {
 
-/// One more, and all are forgotten.
+/// When one more program is asked for, all are forgotten.
 inline constexpr size_t max_compiled_programs = 1024;
 inline constexpr u64 groups_before_full_compile = 4096;
 
-/// Unless MORVEK_SHADER_JIT is "0".
+/// False if MORVEK_SHADER_JIT is "0".
 bool shader_jit_enabled();
 
 class CompileService {

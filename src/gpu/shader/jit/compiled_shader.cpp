@@ -12,7 +12,7 @@ namespace {
 
 using jit::lane_count;
 
-/// Fewer say too little about a program.
+/// After fewer groups it is too early to judge a program.
 constexpr u64 groups_before_retiring = 64;
 
 /// Spare lanes repeat the last record, so that they never disagree with it.
@@ -25,7 +25,7 @@ void pack_jit_inputs(jit::JitState& state, u16 registers, std::span<const InputR
     });
 }
 
-/// Registers outside the mask are never written, and stay zero.
+/// Only registers in the mask have to be cleared: the others are never written, and stay zero.
 void reset(jit::EmitContext& emit, size_t expected_triangles) {
     emit.out_of_memory = false;
     for (EmitBuffer& lane : emit.lanes) {

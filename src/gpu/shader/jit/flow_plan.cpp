@@ -63,7 +63,8 @@ bool is_predicable_region(const ProgramInfo& program, InstructionRange range, u3
     return targets.empty();
 }
 
-/// Where all that starts between a forward jump and its target has ended.
+/// Where the region ends that a forward jump skips: at its target, or further on if a branch or jump in the
+/// region leads there.
 u32 end_of_skipped_region(const ProgramInfo& program, u32 jump) {
     u32 end = program.instructions[jump].target();
     for (u32 pc = jump + 1; pc < std::min(end, program_word_count);) {
@@ -210,7 +211,7 @@ private:
         return plan::MaskedSkip{range, target, intern_flow_state({range.end, state.frames}, false)};
     }
 
-    /// What is refused counts too, so that after one refusal nothing more is masked.
+    /// Refused instructions count too, so that after one refusal nothing more is masked.
     bool afford(u32 instructions) { return (masked_instructions += instructions) <= max_masked_instructions; }
 
     const ProgramInfo& program;

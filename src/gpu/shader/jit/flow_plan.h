@@ -26,7 +26,7 @@ namespace plan {
 
 struct Finish {};
 
-/// Calls or branches have ended.
+/// Calls or branches end here, and the run goes on in `next`.
 struct Redirect {
     StateNumber next;
 };
@@ -47,9 +47,9 @@ struct UniformBranch {
     StateNumber taken, not_taken;
 };
 
-// What becomes of a group whose lanes disagree about a branch.
+// What happens to a group whose lanes disagree about a branch.
 
-/// It bails out.
+/// The group bails out.
 struct MustAgree {};
 
 /// Lanes whose condition holds run `first`, and the others `second`.
@@ -82,7 +82,7 @@ using StatePlan = std::variant<plan::Finish, plan::Redirect, plan::LoopEnd, plan
 struct FlowPlan {
     std::vector<StatePlan> plans;
     std::vector<u32> in_degree;    ///< the start counts as an edge
-    std::vector<u8> branch_target; ///< whether an edge into it is one of several out of a state
+    std::vector<u8> branch_target; ///< whether it is one of several states that another one leads to
 
     /// All states, each before its successors unless a loop leads back to them.
     std::vector<StateNumber> order;

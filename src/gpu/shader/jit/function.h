@@ -24,13 +24,13 @@ inline constexpr u32 variable_count = 132;
 
 /// Operands are a, b and c; n is the node's `detail`. A mask has all bits of a lane set or none.
 enum class Op : u8 {
-    // These lie in memory from the start of the block.
+    // The values of these lie in memory from the start of the block.
     constant, ///< the bits n
     input,    ///< component n, counted from v0.x
     uniform,  ///< component n, counted from c0.x
     variable, ///< what variable n held before the block
 
-    // A NaN in an operand of these shows in the result.
+    // With these, a NaN in an operand gives a NaN.
     product, ///< the shader's: zero times infinity is zero
     add,
     subtract,
@@ -79,7 +79,7 @@ constexpr bool is_effect(Op op) {
     return op >= Op::to_scratch && op <= Op::spill;
 }
 
-/// As the processor numbers them. Only `not_equal` and `unordered` hold for a NaN.
+/// The numbers are the processor's. Only `not_equal` and `unordered` hold for a NaN.
 enum class Predicate : u8 {
     equal,
     less,
@@ -93,7 +93,7 @@ enum class Predicate : u8 {
 
 enum class Helper : u8 { floor, exp2, log2, lit };
 
-/// The position in its block of the node that makes it.
+/// The number of the node that makes the value, within its block.
 using Value = u32;
 inline constexpr Value no_value = ~Value{0};
 
@@ -107,7 +107,8 @@ struct Node {
 
 using BlockNumber = u32;
 
-/// How a block ends. Each picks one of the block's `successors`, which are named here in their order.
+/// How a block ends. Each exit picks one of the block's `successors`; where there are several, they are
+/// listed here in their order.
 namespace exits {
 
 struct Finish {};
@@ -117,19 +118,19 @@ struct Jump {};
 /// A jump that bails out instead when the run is about to be too long.
 struct JumpBack {};
 
-/// Set, clear.
+/// Successors: if the uniform is set, if it is clear.
 struct BoolBranch {
     u32 uniform;
 };
 
-/// In all lanes, in none, in some.
+/// Successors: if the mask is set in all lanes, in none, in some.
 struct LaneBranch {};
 
 struct LoopStart {
     u32 uniform, depth;
 };
 
-/// Again, done.
+/// Successors: one more pass, the end of the loop.
 struct LoopEnd {
     u32 uniform, depth;
 };
@@ -152,7 +153,7 @@ struct Assignment {
 
 struct Block {
     std::vector<Node> nodes;
-    std::vector<Assignment> assignments; ///< what it leaves in the variables, until `store` nodes say so
+    std::vector<Assignment> assignments; ///< the variables' new values, until `store` nodes replace them
     u32 instruction_count = 0;
     Exit exit;
     std::vector<BlockNumber> successors;

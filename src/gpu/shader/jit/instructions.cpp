@@ -8,7 +8,7 @@ namespace {
 
 enum Component : u32 { x, y, z, w };
 
-/// All four are always made; those that nobody uses are dropped later.
+/// All four components are always made; those that nobody uses are dropped later.
 using Vector = std::array<Value, 4>;
 
 Vector all(Value value) {
@@ -154,7 +154,8 @@ private:
             if (instruction.writes(i)) block.write_variable(address_variables + i, saturated(a[i]));
     }
 
-    /// The processor gives the least integer for all that does not fit; inverted, that is the greatest.
+    /// The processor gives the smallest integer for every value that does not fit. Inverted, that is the
+    /// greatest.
     Value saturated(Value value) {
         const Value too_great = block.compare(Predicate::greater_equal, value, block.constant(0x1p31f));
         const Value integers = block.make(Op::bit_xor, block.make(Op::truncate, value), too_great);

@@ -1,4 +1,5 @@
-// Says each arithmetic instruction in operations on four lanes, with the interpreter's bits in every lane.
+// Turns arithmetic instructions into operations on four lanes, whose results have the same bits as the
+// interpreter's.
 #pragma once
 
 #include "gpu/shader/jit/block_builder.h"

@@ -24,7 +24,7 @@ using Kind = Place::Kind;
 constexpr u32 vector_size = sizeof(Lanes);
 constexpr u32 page_size = 4096;
 
-/// A run that has fewer steps left does not go round again.
+/// A run with fewer steps left bails out instead of starting another pass of a loop.
 constexpr u32 least_budget_for_a_loop = 16384;
 
 /// Windows' callers expect xmm6 and up to survive a call.
@@ -63,8 +63,8 @@ public:
         }
     }
 
-    /// Full code first tries the whole program with plain products, and starts over when they made a NaN.
-    /// Triangles that were emitted could not be taken back.
+    /// Full code first tries the whole program with plain products, and starts over if they made a NaN. A
+    /// program that emits triangles cannot start over, since it could not take them back.
     std::span<const u8> write(CompileMode mode) {
         enter();
         if (mode == CompileMode::full && !function.has_exit<exits::Emit>()) {
@@ -137,7 +137,7 @@ private:
         }
     }
 
-    /// An operand of either kind, since the assembler's overloads take their common base.
+    /// An operand in memory or in a register. The assembler's overloads take the common base of both.
     struct AnyOperand {
         std::optional<Address> in_memory;
         Xmm in_register;
@@ -191,7 +191,7 @@ private:
         }
     }
 
-    /// Keeps the product where it is a number or a factor was none, and leaves +0 elsewhere.
+    /// Keeps the product if it is a number or a factor is NaN; else gives +0.
     void emit_pica_mul(const Xmm& to, const Xmm& a, const Xbyak::Operand& b) {
         vcmpunordps(xmm14, a, b);
         vmulps(to, a, b);
@@ -239,7 +239,8 @@ private:
         start_over_after_nan();
         xor_(eax, eax);
         if (may_loop) {
-            // The last stretch can still be long enough for the interpreter to have cut the run off.
+            // If the budget is used up, the interpreter would have cut the run off in its last stretch, so
+            // the group bails out.
             test(budget, budget);
             setle(al);
         }
@@ -306,7 +307,7 @@ private:
         if (block->successors[k] != following) jmp(successor(k));
     }
 
-    /// Outputs live where the host reads them.
+    /// Output variables lie where the host reads them.
     Address address(Place place, u32 lane = 0) {
         const u32 offset = place.number * vector_size + lane * sizeof(f32);
         switch (place.kind) {
@@ -348,7 +349,7 @@ private:
 
     // Helpers leave these five alone, and pushing them aligns the stack.
     const Xbyak::Reg64 state = rbx, uniforms = rbp;
-    const Xbyak::Reg64 zeros_offset = r12; ///< of the state's zeros from the uniforms
+    const Xbyak::Reg64 zeros_offset = r12; ///< from the uniforms to the state's zeros
     const Xbyak::Reg32 aL = r13d, budget = r14d;
     const std::array<Xbyak::Reg64, 5> kept_registers{rbx, rbp, r12, r13, r14};
 

@@ -1,4 +1,5 @@
-// Keeps of a function only what can reach an output or a branch, and makes its blocks ready for registers.
+// Removes what can reach neither an output nor a branch, and prepares a function's blocks for the choice of
+// registers.
 #pragma once
 
 #include "gpu/shader/jit/function.h"

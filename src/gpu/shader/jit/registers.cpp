@@ -9,7 +9,8 @@ namespace {
 
 using Kind = Place::Kind;
 
-/// Pushing out a value that memory holds already saves a store, so its next use counts as this much further.
+/// Taking the register of a value that memory holds too needs no store, so its next use counts as this many
+/// times further away.
 constexpr u64 stored_value_weight = 3;
 
 bool is_commutative(Op op) {
@@ -75,7 +76,8 @@ private:
         if (!is_effect(node.op)) step.target = take_register(now);
         steps.push_back(step);
 
-        // Not before: making room for the result must not spill into a slot that the step reads.
+        // Slots become free only here: making room for the result must not spill into a slot that the step
+        // reads.
         free_slots.insert(free_slots.end(), released_slots.begin(), released_slots.end());
         released_slots.clear();
     }
@@ -121,7 +123,8 @@ private:
         if (where.memory.kind == Kind::spilled) released_slots.push_back(where.memory.number);
     }
 
-    /// Never that of an operand which the node at hand has yet to read.
+    /// Takes the register whose value is needed latest, but never that of an operand which the current node
+    /// has yet to read.
     u32 take_register(Value value) {
         const auto idleness = [&](Value held) {
             if (held == no_value) return ~u64{0};

@@ -17,8 +17,8 @@ struct Place {
     u32 number = 0; ///< of the register or the spill slot; else as the node's `detail`
 };
 
-/// A node with its operands in registers, but for these: that of `load` lies in memory, and so does that of
-/// `lane_uniform`; that of `watch` may, and any second one. Only `load` reads a uniform.
+/// A node whose operands have their places. The operand of `load` and `lane_uniform` lies in memory; that of
+/// `watch`, and any second operand, may do so; all others are in registers. Only `load` reads a uniform.
 struct MachineStep {
     Op op;
     u32 detail = 0;

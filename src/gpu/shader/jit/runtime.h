@@ -9,7 +9,7 @@
 
 namespace gpu::jit {
 
-/// Invocations in a group: one call of the code.
+/// How many invocations one call of the code runs. They are called a group.
 inline constexpr u32 lane_count = 4;
 
 /// One component in every lane.
