@@ -53,7 +53,7 @@ struct ScreenQuad {
 /// The box around the screens as they are turned, in the console's pixels.
 ScreenExtent layout_extent(const ScreenView& view);
 
-/// As large as fits, and centred. Knows nothing of stereo.
+/// As large as fits, and centred. Takes no account of stereo.
 ScreenPlacement place_screens(u32 width, u32 height, const ScreenView& view);
 
 /// What a presenter draws, in order: the placement once, or once for each eye.

@@ -20,7 +20,7 @@ enum class OverlayFilter : u8 { nearest, linear };
 
 struct OverlayTextureUpdate {
     u64 id = 0;
-    /// With it, a part of a texture that exists is replaced.
+    /// If set, only a part of an existing texture is replaced, from this corner on.
     std::optional<std::array<u32, 2>> position;
     u32 width = 0, height = 0;
     /// RGBA8 rows, the top one first.

@@ -14,7 +14,7 @@ public:
     GlObject(GLuint object_name, std::function<void(GLuint)> deleter)
         : name(object_name), remove(std::move(deleter)) {}
     GlObject(GlObject&& other) noexcept { *this = std::move(other); }
-    /// What was held goes with `other`.
+    /// `other` takes over what this object held before, and deletes it.
     GlObject& operator=(GlObject&& other) noexcept {
         std::swap(name, other.name);
         std::swap(remove, other.remove);
@@ -31,14 +31,14 @@ private:
     std::function<void(GLuint)> remove;
 };
 
-/// From GLSL 3.30 without its version line.
+/// The sources are GLSL 3.30 without its version line.
 base::Result<GlObject> gl_link_program(const GlFunctions& gl, std::string_view vertex_source,
                                        std::string_view fragment_source);
 
 base::Result<GlObject> gl_new_vertex_array(const GlFunctions& gl);
 base::Result<GlObject> gl_new_buffer(const GlFunctions& gl);
 
-/// Clamped to its edges, and left bound.
+/// The texture is clamped to its edges, and stays bound.
 base::Result<GlObject> gl_new_texture(const GlFunctions& gl, GLint filter);
 
 /// Give the bound texture a size and RGBA8 pixels, or replace some of its pixels.

@@ -15,7 +15,8 @@ struct GlOverlay {
 
 base::Result<GlOverlay> gl_overlay_new(const GlFunctions& gl);
 
-/// Into a window of that size. An update that cannot be applied and a mesh without its texture are skipped.
+/// Paints into a window of this size. An update that cannot be applied is skipped, and so is a mesh without
+/// its texture.
 void gl_paint_overlay(const GlFunctions& gl, GlOverlay& overlay, const OverlayFrame& frame, u32 width,
                       u32 height);
 

@@ -14,13 +14,13 @@ namespace {
 
 constexpr base::Log logger{"morvek_gpu::backend::gl"};
 
-/// By `Sampling`.
+/// Indexed by `Sampling`.
 using ScreenPrograms = std::array<GlObject, sampling_count>;
 
 struct ScreenTexture {
     GlObject texture;
     u32 width = 0, height = 0;
-    /// It holds this frame's picture.
+    /// Whether the texture holds this frame's picture.
     bool current = false;
 };
 
@@ -61,7 +61,7 @@ void gl_use_screen_program(const GlFunctions& gl, const GlObject& program, const
     set_uniform(gl, program, "orientation", static_cast<GLint>(view.orientation) * 90);
 }
 
-/// Two screens that touch have their edge in common, but for rounding errors, and must cut it off alike.
+/// Where two screens touch, both have the same edge but for rounding errors, and must end at the same pixel.
 i32 whole_pixels(f32 edge) {
     constexpr f32 more_than_rounding_errors = 1.0f / 64;
     return base::sat<i32>(edge + more_than_rounding_errors);
@@ -77,7 +77,7 @@ std::string_view driver_text(const GlFunctions& gl, GLenum which) {
 struct GlScreenPresenter::Objects {
     GlFunctions gl;
     ScreenPrograms screen_programs, stereo_programs;
-    /// Empty: the vertex shader makes its triangle up.
+    /// Has no buffers: the vertex shader makes up its triangle.
     GlObject vertex_array;
     ScreenTexture left, bottom, right;
     GlOverlay overlay;

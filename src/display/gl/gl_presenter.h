@@ -15,7 +15,7 @@ public:
     /// `get_proc_address` gives null for an entry point that the driver lacks.
     static base::Result<GlScreenPresenter> create(void* (*get_proc_address)(const char* name));
 
-    /// Into a window of that size. A screen whose image has too few pixels stays black.
+    /// Draws into a window of this size. A screen whose image has too few pixels stays black.
     void present(u32 width, u32 height, const ScreenView& view, const ScreenImages& images,
                  const OverlayFrame& overlay);
 

@@ -4,7 +4,7 @@ namespace display {
 
 namespace {
 
-/// Values and pixels of 2, 3 and 4 bytes all start anew after so many bytes.
+/// Patterns of 2, 3 and 4 bytes all start anew after this many bytes.
 constexpr size_t common_period = 12;
 
 /// The rows that the GPU could clear for this range.
@@ -20,7 +20,7 @@ std::span<const u8> repeated_pixel(std::span<const u8> filled, u32 pixel_size) {
     return filled.first(pixel_size);
 }
 
-/// Written rows stay one run, so cleared ones in their middle remain among them.
+/// The written rows are kept as one run, so cleared rows in its middle still count as written.
 SurfaceRows without(SurfaceRows written, SurfaceRows cleared) {
     if (cleared.covers(written)) return {};
     if (!cleared.overlaps(written)) return written;

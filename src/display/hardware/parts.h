@@ -4,8 +4,8 @@
 //   batch/      work on its way to the GPU, and the memory for it    textures/   what a draw samples
 //   surfaces/   the GPU's copies of guest buffers                    pipelines/  what a draw runs
 //
-// A draw goes: `drawn_textures.bind_texture_surfaces`, `targets.acquire`, `textures.bind`, its blocks and
-// vertices into `submissions.ring()`, `passes.open`, `targets.mark_drawn`, its commands, and
+// The steps of a draw: `drawn_textures.bind_texture_surfaces`, `targets.acquire`, `textures.bind`, its blocks
+// and vertices into `submissions.ring()`, `passes.open`, `targets.mark_drawn`, its commands, and
 // `passes.queue_inbetween`. Nothing after `acquire` submits the batch.
 #pragma once
 

@@ -14,8 +14,9 @@ using gpu::GpuMemoryView;
 
 constexpr gpu::GuestRange all_memory{0, u64{1} << 32};
 
-/// After so many frames without the memory that they needed, the GPU is given up. Titles draw at least every
-/// few frames, so one that comes later than that begins anew.
+/// The GPU is given up after `max_starved_frames` frames that did not get the memory they needed. Titles draw
+/// at least every few frames, so if more than `max_frames_between` others lie in between, counting starts
+/// again.
 constexpr u32 max_starved_frames = 30, max_frames_between = 8;
 
 class HardwareRenderer final : public gpu::Renderer {
@@ -23,7 +24,7 @@ public:
     HardwareRenderer(std::shared_ptr<RendererDevice> device, const RendererSettings& settings)
         : parts(std::move(device), settings) {}
 
-    /// The presenter's work counts too: it may still sample the screens.
+    /// Also waits for the presenter's work, which may still sample the screens.
     ~HardwareRenderer() override { parts.device.vk.vkDeviceWaitIdle(parts.device.handle); }
 
     base::Result<void> setup_renderer_device(std::optional<u64> program_id) {
@@ -122,7 +123,7 @@ public:
     }
 
 private:
-    /// For what the picture cannot do without.
+    /// Notes the failure of anything that the picture cannot do without.
     template <class T> base::Result<T> noted(base::Result<T> result) {
         failed |= !result;
         return result;
@@ -133,12 +134,12 @@ private:
         return {};
     }
 
-    /// Between two operations, when nobody holds a surface, an image or a range of the ring.
+    /// Called between two operations, when nobody holds a surface, an image or a range of the ring.
     base::Result<void> make_room(GpuMemoryView& view) {
         TRY(submit_if_crowded());
         const u64 batch = parts.submissions.serial();
         if (std::exchange(trimmed_batch, batch) == batch) return {};
-        // After a failure they stay as they are, and whoever needs their bytes reports it.
+        // If writing back fails, the surfaces stay as they are, and whoever needs their bytes reports it.
         const std::vector<Surface*> abandoned = parts.surfaces.abandoned();
         std::ignore = (parts.surfaces.crowded() ? parts.coherence.write_back_surfaces(view, abandoned)
                                                 : parts.coherence.write_back_gradually(view, abandoned));

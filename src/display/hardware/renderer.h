@@ -15,10 +15,10 @@ struct RendererDevice;
 struct RendererRequest {
     /// How many times the console's resolution to draw at.
     u32 scale = 1;
-    /// The presenter's, which then shows the screens straight from the GPU. With none the renderer opens its
-    /// own.
+    /// The presenter's device, through which the screens are shown straight from the GPU. If it is null, the
+    /// renderer opens its own.
     std::shared_ptr<RendererDevice> device;
-    /// Names the file in which pipelines are kept for the next start; with none they are not kept.
+    /// Names the file in which pipelines are kept for the next start. Without it they are not kept.
     std::optional<u64> program_id;
     /// Whether a driver that draws on the processor will do. It is many times slower than our own rasterizer.
     bool accepts_processor = true;

@@ -6,26 +6,26 @@
 
 namespace display {
 
-/// Of every color surface and every texture.
+/// The format of every color surface and every texture.
 inline constexpr VkFormat color_image_format = VK_FORMAT_R8G8B8A8_UNORM;
 
 struct RendererSettings {
     /// Host pixels for each of the console's, along either axis: 1 to 8.
     u32 scale = 1;
-    /// The device is the presenter's.
+    /// Whether the device is the presenter's.
     bool shown_from_gpu = false;
 
     /// Off with MORVEK_CPU_SHADERS, and on an integrated GPU without MORVEK_GPU_SHADERS.
     bool gpu_shading = true;
     /// Off with MORVEK_INTERPRET_SHADERS.
     bool translate_programs = true;
-    /// MORVEK_WAIT_FOR_SHADERS, MORVEK_GENERIC_SHADERS and MORVEK_GPU_TIMES.
+    /// Switched on by MORVEK_WAIT_FOR_SHADERS, MORVEK_GENERIC_SHADERS and MORVEK_GPU_TIMES.
     bool wait_for_shaders = false;
     bool generic_shaders = false;
     bool gpu_times = false;
 
     VkFormat depth_format = VK_FORMAT_D24_UNORM_S8_UINT;
-    /// Without them, or with MORVEK_DEPTH_BLITS=0, the processor scales depth buffers.
+    /// Whether the GPU scales depth buffers. If it cannot, or with MORVEK_DEPTH_BLITS=0, the processor does.
     bool depth_blits = true;
 
     u32 max_image_size = 0;

@@ -55,7 +55,7 @@ base::Result<bool> transfer_surfaces(RendererParts& parts, gpu::GpuMemoryView& v
 
     TRY(parts.copies.prepare_download(destination, Work::capture));
     if (!output.tiled) TRY(parts.screens.download_surface(destination, second));
-    // A tiled result is drawn with, and can wait for the next screen.
+    // Only later draws use a tiled result, so submitting it can wait until the next screen.
     if (!output.tiled || is_new) TRY(parts.submissions.submit_commands());
     return true;
 }

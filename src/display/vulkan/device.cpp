@@ -79,7 +79,7 @@ VkResult open_device(Device& device, std::shared_ptr<Instance> instance, DeviceC
     device.queue_family = choice.queue_family;
     instance->vk.vkGetPhysicalDeviceProperties(choice.physical, &device.properties);
     instance->vk.vkGetPhysicalDeviceMemoryProperties(choice.physical, &device.memory);
-    // volk fills a table through its global entry.
+    // volk takes this global function to fill a table.
     vkGetDeviceProcAddr = instance->vk.vkGetDeviceProcAddr;
     volkLoadDeviceTable(&device.vk, handle);
     device.vk.vkGetDeviceQueue(handle, choice.queue_family, 0, &device.queue);

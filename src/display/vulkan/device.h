@@ -40,7 +40,8 @@ std::vector<VkQueueFamilyProperties> queue_families(const Instance& instance, Vk
 /// Empty when they cannot be listed.
 std::vector<VkExtensionProperties> device_extensions(const Instance& instance, VkPhysicalDevice physical);
 
-/// The extension's name if the GPU lists it, and then a device must enable it; else null.
+/// The name of the portability subset's extension if the GPU lists it: then a device must enable it. Else
+/// null.
 const char* check_portability_subset(const Instance& instance, VkPhysicalDevice physical);
 
 /// Of the GPUs with a graphics family that is `usable`: a discrete one before an integrated one before any

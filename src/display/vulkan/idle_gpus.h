@@ -1,4 +1,4 @@
-// For when the 3D is drawn on the processor. Main thread only.
+// Explains why the processor draws the 3D instead of a GPU. Main thread only.
 #pragma once
 
 #include <string>

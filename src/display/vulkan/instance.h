@@ -28,7 +28,7 @@
 
 namespace display {
 
-/// Those of an extension that is not enabled are null.
+/// Functions of an extension that is not enabled are null.
 struct InstanceFunctions {
 #define MORVEK_DECLARE(name) PFN_##name name = nullptr;
     MORVEK_INSTANCE_FUNCTIONS(MORVEK_DECLARE)
@@ -51,7 +51,7 @@ base::Result<void> load_vulkan();
 base::Result<std::shared_ptr<Instance>, VkResult>
 enable_portability_enumeration(const VkApplicationInfo& application, std::span<const char* const> extensions);
 
-/// What one of Vulkan's functions lists whose last two arguments are a count and an array.
+/// Gives what `list` lists, one of Vulkan's functions whose last two arguments are a count and an array.
 template <class Item, class Function, class... Args>
 base::Result<std::vector<Item>, VkResult> enumerate(Function list, Args... args) {
     while (true) {

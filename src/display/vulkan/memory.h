@@ -33,7 +33,7 @@ struct DeviceMemory {
     VkMemoryPropertyFlags flags = 0;
 };
 
-/// Of the first type that fits; when that is full, no other is tried.
+/// Takes memory of the first type that fits. When that is full, no other is tried.
 base::Result<DeviceMemory> alloc_device_memory(const Device& device, u64 size, u32 allowed,
                                                VkMemoryPropertyFlags required,
                                                const ResourceSteps& steps = {});
@@ -44,7 +44,7 @@ struct BufferRecord {
     Owned<VkBuffer> buffer;
     /// Of the size that was asked for. Unless it is cached, reading it is very slow.
     std::span<u8> bytes;
-    /// Writes must be flushed and reads invalidated. Only a cached buffer can be so.
+    /// Whether writes must be flushed and reads invalidated. Only a cached buffer can need that.
     bool non_coherent = false;
 };
 

@@ -61,7 +61,7 @@ Features features_for(const RendererDevice& device) {
     enabled.vulkan13.pipelineCreationCacheControl = device.cache_control;
     enabled.vulkan13.synchronization2 = VK_TRUE;
     enabled.vulkan13.dynamicRendering = VK_TRUE;
-    // A fragment shader does without the inputs that it makes no use of.
+    // Lets a fragment shader leave out inputs that it does not use.
     enabled.vulkan13.maintenance4 = VK_TRUE;
     enabled.state3.extendedDynamicState3ColorBlendEnable = VK_TRUE;
     enabled.state3.extendedDynamicState3ColorBlendEquation = VK_TRUE;

@@ -8,15 +8,15 @@
 namespace display {
 
 struct RendererDevice : Device {
-    /// Blending, its equation and the write mask are dynamic state. MORVEK_STATIC_BLEND turns it off.
+    /// Whether blending, its equation and the write mask are dynamic state. MORVEK_STATIC_BLEND turns it off.
     bool dynamic_blend = false;
-    /// So are the logic operation and its switch.
+    /// Whether the logic operation and its switch are dynamic state too.
     bool dynamic_logic_op = false;
     bool logic_op_supported = false;
     bool geometry_shaders = false;
-    /// Pipeline statistics can be queried. Only with MORVEK_GPU_TIMES.
+    /// Whether pipeline statistics can be queried. Only with MORVEK_GPU_TIMES.
     bool pipeline_statistics = false;
-    /// A pipeline may be asked for with VK_PIPELINE_CREATE_FAIL_ON_PIPELINE_COMPILE_REQUIRED_BIT.
+    /// Whether a pipeline may be asked for with VK_PIPELINE_CREATE_FAIL_ON_PIPELINE_COMPILE_REQUIRED_BIT.
     bool cache_control = false;
 };
 
@@ -25,14 +25,14 @@ std::optional<VkFormat> pick_depth_format(const Instance& instance, VkPhysicalDe
 
 bool device_meets_needs(const Instance& instance, VkPhysicalDevice physical);
 
-/// The GPU meets the needs, and the family can draw and compute.
+/// Whether the GPU meets the needs, and the family can draw and compute.
 bool device_is_suitable(const Instance& instance, DeviceChoice choice);
 
 base::Result<std::shared_ptr<RendererDevice>>
 create_renderer_device(std::shared_ptr<Instance> instance, DeviceChoice choice,
                        std::span<const char* const> extra_extensions = {});
 
-/// On the best GPU that meets the needs, with an instance of its own that knows no window.
+/// Opens the best GPU that meets the needs, with an instance of its own that knows no window.
 base::Result<std::shared_ptr<RendererDevice>> open_renderer_device();
 
 } // namespace display

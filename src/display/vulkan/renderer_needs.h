@@ -8,7 +8,7 @@
 
 namespace display {
 
-/// Those that the GPU does not meet, such as "Vulkan 1.3".
+/// The needs that the GPU does not meet, such as "Vulkan 1.3".
 std::vector<std::string_view> unmet_needs(const Instance& instance, VkPhysicalDevice physical);
 
 } // namespace display

@@ -8,7 +8,7 @@ namespace display {
 
 namespace {
 
-/// It keeps the tables of built-in names, which take longer to make than most shaders to compile.
+/// Keeps glslang's tables of built-in names, which take longer to make than most shaders to compile.
 struct GlslangProcess {
     GlslangProcess() { glslang::InitializeProcess(); }
     ~GlslangProcess() { glslang::FinalizeProcess(); }

@@ -1,5 +1,5 @@
-// Compiles what a title's programs are translated to. Our own shaders are compiled in the build. Any thread
-// may, and several at once.
+// Compiles the GLSL that a title's programs are translated to. Our own shaders are compiled in the build. Any
+// thread may do this, and several at once.
 #pragma once
 
 #include <span>

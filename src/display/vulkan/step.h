@@ -13,10 +13,10 @@ namespace display {
 /// A sentence for the core results, else the enumerant's name, such as "ERROR_OUT_OF_DATE_KHR".
 std::string result_text(VkResult result);
 
-/// The renderer's: "could not create a fence, ...".
+/// The renderer's wording: "could not create a fence, ...".
 base::Error hw_step_error(std::string_view step, VkResult result);
 
-/// The presenter's: "creating a fence: ...". Its code is the result.
+/// The presenter's wording: "creating a fence: ...". The error's code is the result.
 base::Error vk_step_error(std::string_view step, VkResult result);
 
 /// Only VK_SUCCESS passes: `TRY(hw_step("create a fence", fence.create(device, info)));`

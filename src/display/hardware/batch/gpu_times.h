@@ -25,14 +25,14 @@ class GpuTimes {
 public:
     explicit GpuTimes(const RendererDevice& on) : device(on) {}
 
-    /// Around everything that is recorded into a command buffer.
+    /// Call these before and after everything that is recorded into a command buffer.
     base::Result<void> begin(VkCommandBuffer commands);
     void end(VkCommandBuffer commands);
 
     /// Says what is recorded next, and gives what was recorded until now.
     Work mark(VkCommandBuffer commands, Work next);
 
-    /// Once the GPU has finished the command buffer.
+    /// Call this once the GPU has finished the command buffer.
     base::Result<void> collect(VkCommandBuffer commands, const BatchCounts& counts);
 
     void add_wait(WaitReason reason, std::chrono::nanoseconds time);

@@ -58,7 +58,7 @@ base::Result<ImageMemory::Piece> ImageMemory::take(const VkMemoryRequirements& n
     return cut(blocks.back(), needs);
 }
 
-/// From the first gap that is large enough; null when there is none.
+/// Takes the piece from the first gap that is large enough; null when there is none.
 ImageMemory::Piece ImageMemory::cut(Block& block, const VkMemoryRequirements& needs) {
     for (const auto& gap : block.gaps) {
         const auto [start, size] = gap;

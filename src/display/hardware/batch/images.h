@@ -28,7 +28,7 @@ struct ImageShape {
     }
 };
 
-/// It must outlive every piece that it gave out.
+/// Must outlive every piece that it gave out.
 class ImageMemory {
     struct Block {
         DeviceMemory memory;
@@ -46,7 +46,7 @@ public:
         ImageMemory* owner;
         void operator()(Place* place) const;
     };
-    /// Given back when it is destroyed.
+    /// The memory is given back when this is destroyed.
     using Piece = std::unique_ptr<Place, GiveBack>;
 
     explicit ImageMemory(const Device& on) : device(on) {}
@@ -68,7 +68,7 @@ struct ImageRecord {
     ImageShape shape;
     ImageMemory::Piece memory;
     Owned<VkImage> image;
-    /// Of all levels. An image that is only copied has none.
+    /// Shows all levels. An image that is only copied has no view.
     Owned<VkImageView> view;
 
     explicit operator bool() const { return static_cast<bool>(image); }

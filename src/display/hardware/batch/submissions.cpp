@@ -49,7 +49,7 @@ base::Result<void> Submissions::set_up(const RendererSettings& settings) {
     return {};
 }
 
-/// After any of these steps has failed, nobody knows what has reached the GPU.
+/// If one of these steps fails, nobody knows what has reached the GPU, so it counts as lost.
 base::Result<void> Submissions::check(base::Result<void> step) {
     if (!step) loss = step.error();
     return step;

@@ -18,23 +18,23 @@ inline constexpr u64 max_idle_batches = 600;
 class Submissions {
 public:
     explicit Submissions(const RendererDevice& on) : device(on), image_memory(on) {}
-    /// Before anything else is called.
+    /// Must be called before anything else.
     base::Result<void> set_up(const RendererSettings& settings);
 
     /// The number of the batch that is being recorded.
     u64 serial() const { return next_serial; }
     UploadRing& ring() { return current().ring; }
-    /// Only while a batch is being recorded.
+    /// Valid only while a batch is being recorded.
     VkCommandBuffer commands() { return current().commands; }
     BatchCounts& counts() { return current().counts; }
 
-    /// The GPU can no longer be used, and everything here fails at once.
+    /// Whether the GPU can no longer be used. Then everything here fails at once.
     bool lost() const { return loss.has_value(); }
 
     /// Makes sure that a batch is being recorded. A new one has nothing bound.
     base::Result<void> begin_commands();
 
-    /// For anything but a draw: leaves the open render pass, and makes what is recorded next see all that was
+    /// For anything but a draw: ends the open render pass, and makes what is recorded next see all that was
     /// recorded before.
     base::Result<VkCommandBuffer> record(Work work);
 
@@ -49,16 +49,16 @@ public:
     /// Called to end the open render pass, and to record the draws that wait for that.
     std::function<void()> flush_render_passes;
 
-    /// A barrier is owed after everything that writes.
+    /// Call this after recording anything that writes, so that a barrier follows.
     void owe_barrier() { barrier_pending = true; }
     void emit_pending_barrier();
 
-    /// In the general layout from here on. Leaves the open render pass.
+    /// The image is in the general layout from here on. Ends the open render pass.
     base::Result<ImageRecord> create_image(const ImageShape& shape);
 
     base::Result<BufferRecord> create_buffer(u64 size, VkBufferUsageFlags usage, bool prefer_cached = false);
 
-    /// Whether one of these two found no memory since the last call.
+    /// Whether `create_image` or `create_buffer` has found no memory since the last call.
     bool take_refusal() { return std::exchange(refused, false); }
 
     /// Room for texels: in the ring, or in a buffer of their own when they are many.
@@ -68,16 +68,17 @@ public:
     void discard(ImageRecord image);
     void discard(BufferRecord buffer);
 
-    /// The batch has grown so large that it should be submitted before more is added.
+    /// Whether the batch has grown so large that it should be submitted before more is added.
     bool crowded() const;
 
-    /// Does nothing when nothing was recorded. Afterwards no range of the ring that was reserved is valid.
+    /// Does nothing when nothing was recorded. Ranges that were reserved in the ring are no longer valid
+    /// afterwards.
     base::Result<void> submit_commands();
     /// Whether the batch is known to be done, without asking the GPU.
     bool is_done(u64 batch) const { return batch < retired; }
     /// Submits the batch first if it is still being recorded.
     base::Result<void> wait_submission(u64 batch);
-    /// For all that was submitted.
+    /// Waits for all that was submitted.
     base::Result<void> wait_idle_submissions();
 
 private:

@@ -35,10 +35,11 @@ public:
     base::Result<void> blit_surfaces(Work work, const ImageRecord& source, const ImageRecord& destination,
                                      const TransferParams& params);
 
-    /// Turns a surface's picture by a quarter, to where the screen has it.
+    /// Turns a surface's picture by a quarter, so that it is upright.
     base::Result<void> turn_upright(const ImageRecord& source, const ImageRecord& destination);
 
-    /// Reads the `PixelPlanes` of a depth surface as the texels that its guest bytes would be.
+    /// Turns the `PixelPlanes` of a depth surface into the texels that a title sees when it samples the
+    /// buffer's bytes as colors.
     base::Result<void> depth_to_color(VkDescriptorBufferInfo planes, const ImageRecord& destination,
                                       const DepthToColorParams& params);
 

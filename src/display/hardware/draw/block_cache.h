@@ -7,10 +7,11 @@
 
 namespace display {
 
-/// `Block` has no padding. It is built here and not in the ring, which is slow to read.
+/// `Block` must have no padding, since blocks are compared by their bytes. It is built here and not in the
+/// ring, which is slow to read.
 template <class Block> class BlockCache {
 public:
-    /// To be filled before each upload: it holds what an earlier draw left.
+    /// Set all of it before each upload: it holds what an earlier draw left.
     Block& current() { return blocks[filling]; }
 
     base::Result<BufferRange> reserve_upload_space(Submissions& submissions, u64 alignment) {

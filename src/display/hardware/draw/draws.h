@@ -19,10 +19,10 @@ namespace display {
 class Draws {
 public:
     /// With a program id the compiled pipelines are kept for the title's next start. The GPU must be idle
-    /// when it is destroyed.
+    /// when the result is destroyed.
     static base::Result<std::unique_ptr<Draws>> create(RendererParts& parts, std::optional<u64> program_id);
 
-    /// After a failure nothing was drawn.
+    /// If this fails, nothing was drawn.
     base::Result<void> draw(gpu::GpuMemoryView& view, const gpu::HardwareDrawInput& input);
 
     void forget_guest_memory() { arrays.forget_guest_memory(); }

@@ -15,7 +15,7 @@ bool in_unit_range(f32 value) {
     return value >= 0 && value <= 1;
 }
 
-/// The images' rows count up as window y does, and their front faces run clockwise in Vulkan's eyes.
+/// Image rows count up as window y does. To Vulkan, front faces are therefore clockwise.
 VkCullModeFlags cull_mode(u32 mode, bool flipped) {
     if (mode == 0) return VK_CULL_MODE_NONE;
     return (mode == 1) == flipped ? VK_CULL_MODE_BACK_BIT : VK_CULL_MODE_FRONT_BIT;
@@ -85,7 +85,7 @@ base::Result<Placement> place_draw(const gpu::HardwareDrawInput& input, u32 y_of
 
 DepthStencilState depth_stencil_state(const std::optional<gpu::DepthBufferState>& buffer) {
     if (!buffer) return {};
-    // Vulkan writes no depth without the test.
+    // Vulkan writes depth only with the depth test on.
     DepthStencilState state{.depth_test =
                                 buffer->function != gpu::CompareFunction::off || buffer->depth_write,
                             .depth_write = buffer->depth_write,

@@ -7,11 +7,12 @@
 
 namespace display {
 
-/// Those of `depth_flag`. The shader writes depth only where the viewport's range cannot do the mapping.
+/// The draw's bits of `depth_flag`. The shader writes depth only where the viewport's range cannot do the
+/// mapping.
 u32 depth_flags(const gpu::HardwareDrawInput& input);
 
-/// `y_offset` is how much taller the surfaces are than the draw's buffer. Fails for a viewport that is beyond
-/// the GPU's limits, which only one that the GPU shades can be.
+/// `y_offset` is how much taller the surfaces are than the draw's buffer. Fails for a viewport beyond the
+/// GPU's limits, which only a draw that the GPU shades can have.
 base::Result<Placement> place_draw(const gpu::HardwareDrawInput& input, u32 y_offset, u32 scale,
                                    const VkPhysicalDeviceLimits& limits);
 
@@ -19,7 +20,7 @@ DepthStencilState depth_stencil_state(const std::optional<gpu::DepthBufferState>
 
 ColorOutput color_output(const gpu::HardwareDrawInput& input, const RendererDevice& device);
 
-/// The part of it that this device needs compiled into the pipeline.
+/// The part of `output` that this device needs compiled into the pipeline.
 ColorOutput compiled_output(ColorOutput output, const RendererDevice& device);
 
 } // namespace display

@@ -35,7 +35,7 @@ static_assert(sizeof(FragmentBlock) == 1632);
 void fill_fragment_block(FragmentBlock& block, const gpu::HardwareDrawInput& input, u32 bound_units,
                          u32 depth_flags);
 
-/// What a pipeline of the draw's own has compiled in.
+/// The part of the state that is compiled into a draw's own pipeline.
 FragmentWords fragment_words(const FragmentBlock& block, u32 depth_flags);
 
 } // namespace display

@@ -7,7 +7,7 @@
 
 namespace display {
 
-/// As the shader declares it. Only the tables that a draw reads are written.
+/// Laid out as the shader declares it. Only the tables that a draw reads are written.
 struct LookupTables {
     std::array<gpu::LightingLuts::Table, gpu::LightingLuts::table_count> lighting;
     gpu::ProctexLuts::Table noise, rgb_map, alpha_map;
@@ -22,7 +22,7 @@ public:
     LookupTableUploads(const RendererSettings& chosen, Submissions& batches)
         : settings(chosen), submissions(batches) {}
 
-    /// For a draw that reads no table, any range that may be bound.
+    /// Gives the range to bind. For a draw that reads no table, this is any valid one.
     base::Result<BufferRange> upload_lookup_tables(const gpu::HardwareDrawInput& input);
 
 private:

@@ -42,7 +42,8 @@ private:
     u32 count = 0;
 };
 
-/// Vulkan's own records have no comparison, and those that are compared here no padding.
+/// Vulkan's own records have no comparison. Those that are compared here have no padding, so their bytes will
+/// do.
 template <class T> bool same(const T& a, const T& b) {
     if constexpr (std::equality_comparable<T>)
         return a == b;
@@ -152,7 +153,8 @@ void DrawRecorder::draw_vertices(const VertexInput& input) {
         vk.vkCmdBindVertexBuffers(commands, 0, 1, &input.vertices.buffer, &input.vertices.offset);
     if (!input.indices) return vk.vkCmdDraw(commands, input.count, 1, 0, 0);
 
-    // The whole ring is the index buffer, so that it is bound again only for the other type.
+    // The whole ring is bound as the index buffer, so this is only needed again when the indices' type
+    // changes.
     const auto [offset, type] = *input.indices;
     if (update(bound_index_type, std::optional(type)))
         vk.vkCmdBindIndexBuffer(commands, submissions.ring().buffer(), 0, type);

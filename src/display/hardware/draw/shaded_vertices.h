@@ -1,4 +1,4 @@
-// Brings triangles to the GPU that the CPU has shaded, clipped and culled already.
+// Uploads triangles that the CPU has already shaded, clipped and culled.
 #pragma once
 
 #include "display/hardware/draw/recorded_draw.h"

@@ -1,6 +1,6 @@
 // Keeps a title's vertex arrays on the GPU from batch to batch, for as long as their pages are not written.
-// An array is copied only when it is seen unchanged a second time, and later after each copy that was in
-// vain: many are rewritten for every frame.
+// Many arrays are rewritten for every frame, so one is copied only when it is seen unchanged a second time.
+// Whenever it changes after that, it has to be seen unchanged twice as often before the next copy.
 #pragma once
 
 #include <unordered_map>
@@ -20,7 +20,8 @@ class VertexArrayCache {
 public:
     static base::Result<VertexArrayCache> create(const Device& device);
 
-    /// Before a draw. When the cache is full it submits the batch, waits for the GPU and starts again.
+    /// Call this before a draw. When the cache is full it submits the batch, waits for the GPU and starts
+    /// again.
     base::Result<void> make_room(Submissions& submissions);
 
     /// Where in `whole_buffer` the array lies. None when the draw has to upload it.
@@ -35,7 +36,7 @@ private:
         std::optional<u32> offset;
         u64 stamp = 0; ///< the generation at which its pages were watched
         u32 times_unchanged = 0;
-        u32 patience = 1; ///< how often it has to be seen unchanged
+        u32 patience = 1; ///< how often the array has to be seen unchanged
     };
 
     BufferRecord buffer;

@@ -149,7 +149,8 @@ VertexUploads::DataLayout VertexUploads::lay_out_arrays(const gpu::GpuMemoryView
         layout.cached &= offset.has_value();
         layout.array_offsets[k] = offset.value_or(0);
     }
-    // The shader has one binding for all arrays, so one that is not cached takes the others into the ring.
+    // The shader has one binding for all arrays. So if one of them is not cached, all are uploaded to the
+    // ring.
     for (size_t k = 0; k < ranges.size() && !layout.cached; ++k) {
         layout.array_offsets[k] = static_cast<u32>(align_up(layout.size, 4));
         layout.size = layout.array_offsets[k] + ranges[k].size;

@@ -41,7 +41,8 @@ public:
     VertexUploads(const RendererSettings& chosen, Submissions& batches, VertexArrayCache& cache)
         : settings(chosen), submissions(batches), arrays(cache) {}
 
-    /// A draw for the picture in between shares the vertex data and indices of the twin just before it.
+    /// When a draw is repeated for the picture between two frames, it uses the vertex data and indices of the
+    /// first time again.
     base::Result<VertexInput> prepare_vertex_input(const gpu::GpuMemoryView& view,
                                                    const gpu::GpuShadedVertices& vertices,
                                                    const gpu::DepthMap& depth_map, gpu::PictureMode mode);

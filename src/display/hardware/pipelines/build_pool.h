@@ -39,10 +39,11 @@ public:
     /// drawn with again.
     void queue(BuildJob job);
 
-    /// A pipeline that no draw has asked for yet, but that many will fall back on. These come second.
+    /// Queues a pipeline that no draw has asked for yet, but that many will fall back on. These come after
+    /// the programs and before the other pipelines.
     void queue_pipeline_job(const PipelineJob& job);
 
-    /// A finished job, without waiting.
+    /// Gives a finished job, if there is one. Does not wait.
     std::optional<BuildResult> poll();
 
 private:

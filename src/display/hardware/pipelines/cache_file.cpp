@@ -94,7 +94,7 @@ void save_pipeline_cache(const Device& device, VkPipelineCache cache, const std:
     const auto bytes = cache_bytes(device, cache);
     if (!bytes) return hardware_log.warn("could not read the pipeline cache, {}", result_text(bytes.error()));
 
-    // Two programs may be playing the same title.
+    // The same title may be playing in another morvek.
     const auto temporary =
         std::filesystem::path(path).replace_extension(fmt::format("{}.partial", base::own_process_id()));
     if (const auto saved = write_through(temporary, path, *bytes); !saved) {

@@ -16,10 +16,11 @@ std::optional<std::filesystem::path> pipeline_cache_path(u64 program_id);
 /// Empty when there is no file to use. One that has grown too large is deleted.
 std::vector<u8> load_pipeline_cache(const std::filesystem::path& path);
 
-/// It starts empty when the bytes are another driver's or GPU's, or when the driver refuses them.
+/// The cache starts empty when the bytes are another driver's or GPU's, or when the driver refuses them.
 base::Result<Owned<VkPipelineCache>> create_pipeline_cache(const Device& device, std::span<const u8> bytes);
 
-/// Any thread may, one at a time, while others go on making pipelines. A failure leaves the old file whole.
+/// Any thread may save, but only one at a time; others can make pipelines meanwhile. If it fails, the old
+/// file stays whole.
 void save_pipeline_cache(const Device& device, VkPipelineCache cache, const std::filesystem::path& path);
 
 } // namespace display

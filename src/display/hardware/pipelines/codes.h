@@ -18,7 +18,7 @@ constexpr VkCompareOp compare_op(gpu::CompareFunction function) {
                                                  : operations[static_cast<u8>(function)];
 }
 
-/// The two number the actions alike.
+/// The console and Vulkan number the actions alike.
 constexpr VkStencilOp stencil_op(gpu::StencilAction action) {
     return static_cast<VkStencilOp>(action);
 }
@@ -34,7 +34,8 @@ constexpr VkLogicOp logic_op(gpu::LogicOp operation) {
     return operation == gpu::LogicOp::off ? VK_LOGIC_OP_COPY : operations[static_cast<u8>(operation)];
 }
 
-/// From the register. The two number factors and equations alike, but for the codes without a meaning.
+/// `function` is the console's register. Its numbers for factors and equations are Vulkan's too, but for the
+/// codes without a meaning.
 constexpr VkColorBlendEquationEXT blend_equation(std::optional<u32> function) {
     const auto factor = [&](u32 low) {
         const u32 code = bits(function.value_or(0), low, 4);

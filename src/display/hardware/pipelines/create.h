@@ -1,4 +1,4 @@
-// Turns a key into a graphics pipeline. Any thread may, and several at once.
+// Turns a key into a graphics pipeline. Any thread may do this, and several at once.
 #pragma once
 
 #include "display/hardware/pipelines/draw_shaders.h"

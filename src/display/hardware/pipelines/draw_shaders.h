@@ -30,7 +30,7 @@ struct DrawShaders {
     Owned<VkPipelineLayout> pipeline_layout;
 
     Owned<VkShaderModule> pass_through, interpreter;
-    /// Writing depth costs the GPU its early test, so only one of the two does.
+    /// The GPU can test depth early only if the shader does not write it, so just one of the two does.
     Owned<VkShaderModule> fragment, depth_writing_fragment;
     /// For lit draws. Null on a GPU without geometry shaders.
     Owned<VkShaderModule> align_quaternions;

@@ -65,8 +65,8 @@ struct PipelineKeyHash {
 /// The key of the pipeline that interprets the vertex program instead of running its translation.
 PipelineKey interpreted_key(PipelineKey key);
 
-/// Of a slower pipeline that draws the same, and that many draws share: it reads the combiners, the texture
-/// units and the alpha test from the draw's block.
+/// The key of a slower pipeline that draws the same, and that many draws share: it reads the combiners, the
+/// texture units and the alpha test from the draw's block.
 PipelineKey generic_key(const PipelineKey& key);
 
 /// All generic keys of a device on which blending and logic operations are dynamic, the likeliest first.

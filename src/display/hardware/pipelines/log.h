@@ -1,4 +1,4 @@
-// Where compiling is told of, at the debug level.
+// The log targets for translating and compiling, all of it at the debug level.
 #pragma once
 
 #include <chrono>

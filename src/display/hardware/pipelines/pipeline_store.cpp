@@ -72,7 +72,8 @@ void PipelineStore::install_program(BuildResult result) {
     if (!pipeline)
         return hardware_log.warn("could not compile a pipeline, {}, drawing through the generic one",
                                  pipeline.error());
-    // A generic one that a draw could not wait for is there already, and may be in use.
+    // If this is a generic pipeline, a draw that could not wait may have made it already. That one stays,
+    // since it may be in use.
     pipelines.try_emplace(key, std::move(*pipeline));
     pending_keys.erase(key);
 }

@@ -30,7 +30,7 @@ inline constexpr u64 max_unfinished_builds = 512;
 
 class PipelineStore {
 public:
-    /// Without a path the pipelines are not kept.
+    /// Without a path the pipelines are not kept for the next start.
     static base::Result<std::unique_ptr<PipelineStore>>
     create(const RendererDevice& device, const RendererSettings& settings,
            std::optional<std::filesystem::path> cache_path);
@@ -80,7 +80,7 @@ private:
 
     Pipelines pipelines;
     const Pipelines::value_type* last_pipeline = nullptr;
-    /// Asked for and not there: under way, or failed for good.
+    /// Pipelines that were asked for and are not there: they are being built, or have failed for good.
     std::unordered_set<PipelineKey, PipelineKeyHash> pending_keys;
 
     std::optional<BuildPool> workers;

@@ -8,14 +8,15 @@ namespace display {
 
 namespace {
 
-/// Writing back one of two surfaces may unsettle the other, but nothing is written back twice.
+/// Validating one of two surfaces may write back the other, which then has to be validated again. A few
+/// rounds are enough, since nothing is written back twice.
 constexpr u32 max_validation_rounds = 8;
 
 u64 offset_of(const Surface& surface, SurfaceRows rows) {
     return rows.first * surface.layout.row_bytes();
 }
 
-/// Written rows are one run, so it takes in all that lies between the old ones and the new.
+/// The written rows are kept as one run, which takes in everything between the old ones and the new.
 SurfaceRows written_after(const Surface& surface, SurfaceRows rows) {
     return surface.written.hull(surface.layout.strips(rows));
 }
@@ -33,7 +34,8 @@ bool is_validated(const gpu::GpuMemoryView& view, Surface& surface, SurfaceRows 
     return true;
 }
 
-/// Rows outside VRAM and the linear heap cannot be watched, and are compared at every use.
+/// Watches the rows' pages. Rows outside VRAM and the linear heap cannot be watched, and are compared at
+/// every use.
 void mark_validated(const gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows) {
     const gpu::GuestRange range = guest_range(surface.layout.bytes(rows));
     surface.validated = {};
@@ -43,7 +45,8 @@ void mark_validated(const gpu::GpuMemoryView& view, Surface& surface, SurfaceRow
     surface.validated = {rows, generation, view.memory.watched_page_changes};
 }
 
-/// Where guest memory differs from the shadow, the console has written since the GPU did, and that stays.
+/// Where guest memory differs from the shadow, the title has written there since the GPU drew, and its bytes
+/// stay.
 void keep_changed_bytes(std::span<u8> drawn, std::span<const u8> guest, std::span<u8> shadow) {
     if (std::memcmp(guest.data(), shadow.data(), guest.size()) == 0) {
         std::ranges::copy(drawn, shadow.begin());
@@ -104,8 +107,8 @@ base::Result<void> Coherence::validate(gpu::GpuMemoryView& view, Surface& surfac
     return {};
 }
 
-/// What lies between the written rows and these would count as written too. Where it is another surface's,
-/// the two would take it from each other in every frame.
+/// Rows between the written ones and these would count as written too. If they belong to another surface, the
+/// two would take them from each other in every frame, so the written rows go back to guest memory first.
 base::Result<void> Coherence::free_gap(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows) {
     const SurfaceRows written = surface.written,
                       gap{std::min(written.end, rows.end), std::max(written.first, rows.first)};
@@ -134,7 +137,8 @@ bool Coherence::is_current(gpu::GpuMemoryView& view, Surface& surface, SurfaceRo
         mark_validated(view, surface, rows);
         return true;
     }
-    // Something else lies there now. Who draws with it would have the two compared each time.
+    // Guest memory holds something else now. If the old picture were kept, every draw that uses these bytes
+    // would compare them with it.
     if (surface.written.empty()) forget_contents(surface);
     return false;
 }
@@ -145,15 +149,17 @@ void Coherence::mark_written(gpu::GpuMemoryView& view, Surface& surface, Surface
     if (written == surface.written) return;
     surface.written = written;
 
-    // A watch ends at its first use, but so do the written rows of every surface under it.
+    // A watch ends at the first access to its pages, which also writes back all surfaces there. So rows that
+    // count as written already are still watched.
     const gpu::GuestRange range = guest_range(surface.layout.bytes(written));
     for (const memory::WatchSet set : {memory::WatchSet::reads, memory::WatchSet::writes})
         add_watch_range(view.memory, set, range.address, static_cast<u32>(range.size));
     mark_overlapping_stale(surface, rows, partner);
 }
 
-/// The partner stays trusted in the rows of this draw. Where those overlap the writer's, the console itself
-/// would make nonsense of both, and it is not worth a write-back between every two draws.
+/// The partner, which the same draw writes, stays trusted in the draw's rows. Where those overlap the
+/// writer's, the console itself would make nonsense of both, and it is not worth a write-back between every
+/// two draws.
 void Coherence::mark_overlapping_stale(const Surface& writer, SurfaceRows rows, Surface* partner) {
     const GuestBytes written = writer.layout.bytes(writer.written);
     for (const auto& other : store) {

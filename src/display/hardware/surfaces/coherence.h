@@ -25,7 +25,7 @@ public:
     /// Whether the rows hold the newest bytes as they are. Records nothing.
     bool is_current(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows);
 
-    /// After `validate_for_writing`, for the work that writes the rows.
+    /// Call this after `validate_for_writing`, for the work that writes the rows.
     void mark_written(gpu::GpuMemoryView& view, Surface& surface, SurfaceRows rows,
                       Surface* partner = nullptr);
 

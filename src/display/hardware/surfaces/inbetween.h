@@ -13,7 +13,7 @@ public:
     Inbetween(const Device& on, Submissions& recorder, SurfaceStore& surface_store)
         : device(on), submissions(recorder), store(surface_store) {}
 
-    /// That of the draw under way.
+    /// The mode of the draw that is being recorded.
     gpu::PictureMode mode = gpu::PictureMode::normal;
 
     bool enabled() const { return inbetween_frame; }

@@ -21,14 +21,14 @@ public:
     /// None unless the picture that was made ready is what the framebuffer holds now.
     std::optional<gpu::ScreenLocation> find_screen_surface(const gpu::FramebufferBytes& framebuffer);
 
-    /// For a presenter on the same device.
+    /// The picture for a presenter on the same device.
     base::Result<std::optional<gpu::RendererImage>> flush_for_screen(const gpu::ScreenLocation& location,
                                                                      bool inbetween);
 
-    /// For any other: one of the surface's two newest pictures, or null.
+    /// The picture for any other presenter, if it is one of the surface's two newest; else null.
     base::Result<gpu::CpuPicture> show_screen(const gpu::ScreenLocation& location);
 
-    /// The picture's pixels, fetched now.
+    /// The picture's pixels, copied now if they were not copied before.
     base::Result<gpu::CpuPicture> read_back_screen(const gpu::ScreenLocation& location, bool inbetween);
 
 private:

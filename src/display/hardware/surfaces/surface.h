@@ -46,7 +46,8 @@ inline gpu::GuestRange guest_range(GuestBytes bytes) {
 }
 
 struct SurfaceFormat {
-    /// None for depth: 16 bits of it in two bytes, 24 in three, and a stencil in the fourth.
+    /// None for depth buffers. Their pixels have 16 bits of depth in two bytes, or 24 in three, and may have
+    /// a stencil in a fourth.
     std::optional<gpu::ColorFormat> color;
     u32 bytes_per_pixel = 0;
 
@@ -75,7 +76,7 @@ struct SurfaceLayout {
     SurfaceRows strips(SurfaceRows rows) const;
     /// The strips that hold any of these bytes.
     SurfaceRows strips(GuestBytes range) const;
-    /// The row at which a picture of the same layout starts that lies at `inner`.
+    /// The row at which a picture starts that lies at `inner` and has the same layout.
     std::optional<u32> row_at(u32 inner) const;
 };
 
@@ -96,7 +97,7 @@ public:
     void store(u64 offset, std::span<const u8> guest, u64 whole, u32 pixel_size);
     void fill(u64 offset, u64 size, std::span<const u8> value, u64 whole);
 
-    /// Spelled out.
+    /// Spells out the bytes of a repeated pixel, so that each can be changed.
     std::span<u8> expanded(u64 whole);
 
 private:
@@ -147,11 +148,12 @@ struct Surface {
     GuestBytes hole;
     Validation validated;
     Shadow shadow;
-    u64 last_used = 0;  ///< a batch
-    u64 last_found = 0; ///< counts the look-ups of all surfaces
+    u64 last_used = 0;  ///< the number of a batch
+    u64 last_found = 0; ///< the number of a look-up among those of all surfaces
 
     Picture main;
-    /// At the console's size, for the way to and from guest memory. Only at a scale above 1.
+    /// The picture at the console's size, through which it goes to and comes from guest memory. Only at a
+    /// scale above 1.
     ImageRecord native;
     Readback native_readback;
 
@@ -168,8 +170,8 @@ struct Surface {
         return !touched.empty() && !hole.covers(touched);
     }
 
-    /// Surfaces are freed by the number of batches that they have rested for. So that ever new ones do not
-    /// pile up in a single batch, an operation that makes one ends its batch.
+    /// Whether the surface was only just made. An operation that makes a surface ends its batch: surfaces are
+    /// freed when they have rested for some batches, and new ones could pile up in a single one.
     bool is_new() const { return main.version == 0; }
 
     const Picture& picture(bool in_between) const { return in_between && has_inbetween ? inbetween : main; }

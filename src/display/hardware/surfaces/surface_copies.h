@@ -1,5 +1,5 @@
-// Carries rows between the processor and a surface's image, and changes their scale on the way. When that is
-// due is for `Coherence` to say.
+// Carries rows between the processor and a surface's image, and changes their scale on the way. `Coherence`
+// decides when that is due.
 #pragma once
 
 #include "display/hardware/batch/submissions.h"
@@ -18,7 +18,7 @@ public:
     /// needs no new work of the GPU's.
     base::Result<void> prepare_download(Surface& surface, Work work);
 
-    /// Whether `download` would give them at once.
+    /// Whether `download` would give the written rows at once.
     bool has_arrived(const Surface& surface) const;
 
     /// Waits for the surface's written rows. They last until its next download.
@@ -32,7 +32,7 @@ private:
     Submissions& submissions;
 };
 
-/// Stretches or shrinks without blending, over the whole width.
+/// Stretches or shrinks the rows without blending, over the images' whole width.
 void record_blit(const Device& device, VkCommandBuffer commands, ImageRows from, ImageRows to);
 
 struct PlaneCopies {
@@ -40,7 +40,7 @@ struct PlaneCopies {
     std::array<VkBufferImageCopy, 2> regions;
 };
 
-/// Between an image, from its row `top` on, and planes at `offset` of a buffer.
+/// Describes the copies between an image, from its row `top` on, and planes at `offset` of a buffer.
 PlaneCopies plane_copies(const PixelPlanes& planes, u32 top, u64 offset);
 
 /// Replaces a buffer that is too small.

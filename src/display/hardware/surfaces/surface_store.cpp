@@ -4,7 +4,7 @@ namespace display {
 
 namespace {
 
-/// Every look-up walks them all, so with more than this many none may rest.
+/// Every look-up goes through all surfaces. With more than this many, unused ones are freed at once.
 constexpr size_t crowded_count = 1024;
 /// Each may hold three buffers, and many drivers allow only 4,096 allocations.
 constexpr size_t max_count = 1200;
@@ -23,7 +23,7 @@ bool may_stand_for(const SurfaceFormat& held, const SurfaceFormat& wanted, bool 
     return held == wanted || (depth_too && same_bytes && wanted.bytes_per_pixel > 2);
 }
 
-/// The greater suits better.
+/// Of two parts, the one with more merit suits better.
 auto merit(const SurfacePart& part) {
     return std::tuple(part.complete(), part.surface->written.overlaps(part.rows),
                       part.surface->layout.height);

@@ -31,8 +31,9 @@ public:
     base::Result<Surface*> find_or_create(const SurfaceLayout& layout);
 
     /// A title may draw into the first rows of a buffer that it also uses whole, and with and without depth.
-    /// So that all of it meets in one surface, this is the height of the one that was found last, among those
-    /// that lie there, are at least as tall, and have a `depth` surface of their height.
+    /// All of that should go to one surface. So this gives the height of an existing one that starts at the
+    /// same address, is at least as tall, and has a `depth` surface of its height: of several, the one that
+    /// was found last.
     u32 height_in_use(const SurfaceLayout& color, const std::optional<SurfaceLayout>& depth);
 
     /// The surface that suits best for reading `picture` from. With `depth_too`, a depth surface whose pixels
@@ -42,13 +43,13 @@ public:
     /// Keeps the surface from being freed for a while.
     void touch(Surface& surface) { surface.last_used = submissions.serial(); }
 
-    /// Room is short, so that no surface may rest.
+    /// Whether room is short. Then surfaces are freed as soon as nobody uses them.
     bool crowded() const;
 
-    /// Those that have rested for long, and that only their written rows keep.
+    /// Surfaces that have not been used for long, and are only kept for their written rows.
     std::vector<Surface*> abandoned() const;
 
-    /// Frees the others that have rested for long. None that the open batch has touched is among them.
+    /// Frees the other surfaces that have not been used for long, but none that the open batch has touched.
     void trim();
 
 private:

@@ -30,7 +30,8 @@ void Targets::choose_pictures(DrawTargets& targets, bool samples_inbetween_pictu
                                  color->has_inbetween || (depth && depth->has_inbetween);
     if (!inbetween.enabled() || !pictures_differ) return;
 
-    // Also for a draw whose twin follows: the second picture has to branch off before the first receives it.
+    // This is also needed for a draw that will be repeated for the in-between picture: that picture has to be
+    // copied from the first one before the draw changes it.
     auto begun = inbetween.begin_inbetween_image(*color);
     if (begun && depth) begun = inbetween.begin_inbetween_image(*depth);
     if (!begun) {

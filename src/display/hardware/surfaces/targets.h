@@ -28,12 +28,12 @@ public:
     Targets(SurfaceStore& surface_store, Coherence& rules, Inbetween& pictures)
         : store(surface_store), coherence(rules), inbetween(pictures) {}
 
-    /// For a draw that covers y from `y0` up to `y1`, inside its buffer and not empty. It may submit the
-    /// batch, so nothing of the draw may lie in the ring yet.
+    /// Finds the surfaces for a draw that covers y from `y0` up to `y1`, which is inside its buffer and not
+    /// empty. It may submit the batch, so nothing of the draw may lie in the ring yet.
     base::Result<DrawTargets> acquire(gpu::GpuMemoryView& view, const gpu::FragmentState& state, u32 y0,
                                       u32 y1, bool samples_inbetween_picture);
 
-    /// Once the draw can no longer fail.
+    /// Call this once the draw can no longer fail.
     void mark_drawn(gpu::GpuMemoryView& view, const DrawTargets& targets, bool color_written,
                     bool depth_written);
 

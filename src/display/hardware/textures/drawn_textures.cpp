@@ -28,7 +28,8 @@ base::Result<DrawnTextures::BoundSurface> DrawnTextures::find_surface(gpu::GpuMe
     const auto texture = layout_of(key);
     const SurfacePart part = texture ? store.find_target_surface(*texture, true) : SurfacePart{};
 
-    // A surface that guest memory has caught up with still has the sharper picture, but no smaller levels.
+    // When guest memory has the same picture again, that of the surface is still the sharper one. But a
+    // surface has no smaller levels.
     const bool bind =
         part && (target_on_gpu(part) || (key.levels == 1 && part.surface->layout.format.color &&
                                          coherence.is_current(view, *part.surface, part.rows_held())));
@@ -103,7 +104,7 @@ base::Result<VkImageView> DrawnTextures::copy_for_unit(size_t unit, bool inbetwe
     return *copy.image.view;
 }
 
-/// Flipped, since a texture has its first guest row at the top of its image.
+/// Flips the picture, since a texture has its first guest row at the top of its image.
 base::Result<void> DrawnTextures::copy_color(const SurfacePart& part, const Picture& picture,
                                              const ImageRecord& copy) {
     const u32 rows = part.rows_held().size() * settings.scale;

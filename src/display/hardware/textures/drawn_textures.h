@@ -10,7 +10,7 @@
 
 namespace display {
 
-/// The decoded texture, for its rows that lie below the surface.
+/// The decoded texture, for rows that the surface lacks.
 struct TextureRest {
     gpu::Texels texels;
     const ImageRecord* image = nullptr;

@@ -10,7 +10,7 @@ namespace display {
 
 namespace {
 
-/// A batch that has spent either uploads no more pictures.
+/// After this many bytes or this much time, a batch uploads no more pictures.
 constexpr u64 max_bytes_in_batch = 64 << 20;
 constexpr std::chrono::milliseconds max_time_in_batch{2};
 
@@ -102,7 +102,7 @@ void PackPictures::trim() {
     if (refused) say_once_if_too_large();
 }
 
-/// By then all that the scene no longer uses has left.
+/// Says so only after a while, when all that the scene no longer uses has been freed.
 void PackPictures::say_once_if_too_large() {
     if (said_too_large || submissions.serial() - refused->batch <= 2 * protected_batches) return;
     said_too_large = true;
@@ -116,7 +116,7 @@ bool PackPictures::fills_more_than(u64 eighths) const {
            resident.size() > settings.allocation_budget / 8 * eighths;
 }
 
-/// Well below where it starts, so that it is not needed again at once.
+/// Frees images until much less memory is used than when this starts, so that it is not needed again at once.
 void PackPictures::evict() {
     std::vector<std::pair<u64, u64>> by_age;
     for (const auto& [hash, picture] : resident) {

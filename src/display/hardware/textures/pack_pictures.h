@@ -15,7 +15,7 @@ public:
     PackPictures(const Device& on, const RendererSettings& chosen, Submissions& recorder)
         : device(on), settings(chosen), submissions(recorder) {}
 
-    /// Null while the title's own texture has to do. May leave the open render pass.
+    /// Null while the title's own texture has to do. May end the open render pass.
     const ImageRecord* image_of(const std::shared_ptr<gpu::PackEntry>& entry);
 
     /// Lets go of the pictures that nobody waits for any longer, and of old images when memory is short.

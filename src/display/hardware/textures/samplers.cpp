@@ -74,7 +74,7 @@ base::Result<VkSampler> Samplers::create_sampler(SamplerKey key) {
     return *samplers.emplace(packed(key), std::move(sampler)).first->second;
 }
 
-/// Others on the same device need some too.
+/// Leaves some samplers to others on the same device.
 bool Samplers::full() const {
     return samplers.size() + gpu::texture_unit_count >
            device.properties.limits.maxSamplerAllocationCount / 4 * 3;

@@ -17,10 +17,11 @@ struct SamplerKey {
     gpu::TextureFilter magnification{}, minification{}, mip_filter{};
 };
 
-/// For the unit's own texels.
+/// The key for the unit's own texels.
 SamplerKey sampler_key(const gpu::TextureUnitState& unit);
 
-/// For a texture pack's picture in their place, whose levels are used down to the size of the texture.
+/// The key for a texture pack's picture in their place, whose levels are used down to the size of the
+/// texture.
 SamplerKey pack_sampler_key(const gpu::TextureUnitState& unit, const ImageShape& picture);
 
 class Samplers {

@@ -6,7 +6,7 @@
 namespace display {
 
 /// `texels` is RGBA8 and holds all levels, the largest first, each half as wide and high as the one before.
-/// Leaves the open render pass.
+/// Ends the open render pass.
 base::Result<ImageRecord> stage_texture_upload(const Device& device, Submissions& submissions,
                                                std::span<const std::byte> texels, u32 width, u32 height,
                                                u32 levels);

@@ -28,14 +28,15 @@ public:
     Textures(const Device& on, const RendererSettings& settings, Submissions& recorder, DrawnTextures& copies)
         : device(on), submissions(recorder), drawn(copies), samplers(on, settings),
           pack(on, settings, recorder) {}
-    /// Before anything else is called.
+    /// Must be called before anything else.
     base::Result<void> set_up();
 
-    /// Before a draw. When there are too many samplers it submits the batch, waits for the GPU and starts
-    /// again.
+    /// Call this before a draw. When there are too many samplers it submits the batch, waits for the GPU and
+    /// starts again.
     base::Result<void> make_room();
 
-    /// For the normal picture, the one in between, or both. It may leave the open pass, but never submits.
+    /// Binds for the normal picture, the one in between, or both. May end the open render pass, but never
+    /// submits the batch.
     base::Result<BoundTextures> bind(const gpu::TextureUnits& units, const gpu::SurfaceBindings& surfaces,
                                      bool normal, bool inbetween);
 

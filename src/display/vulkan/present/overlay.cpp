@@ -27,7 +27,7 @@ constexpr ResourceSteps buffer_steps{.error = vk_step_error,
                                      .bind = "binding an overlay buffer",
                                      .finish = "mapping an overlay buffer"};
 
-/// Of the window.
+/// The window's size.
 using Size = std::array<f32, 2>;
 constexpr VkPushConstantRange size_range{VK_SHADER_STAGE_VERTEX_BIT, 0, sizeof(Size)};
 
@@ -133,7 +133,8 @@ void OverlayPainter::apply_frees() {
 }
 
 void OverlayPainter::take_textures(const OverlayFrame& frame) {
-    // Frames that were not drawn leave updates behind. Those that were freed or replaced since are dropped.
+    // Frames that were not drawn leave updates behind. Updates of textures that were freed or replaced since
+    // are dropped.
     apply_frees();
     for (const OverlayTextureUpdate& update : frame.texture_updates) {
         const bool usable = update.width != 0 && update.height != 0 &&

@@ -6,7 +6,7 @@
 
 namespace display {
 
-/// One of those in display/shaders, compiled.
+/// Loads a compiled shader of display/shaders.
 base::Result<Owned<VkShaderModule>> load_present_shader(const Device& device, std::span<const u32> spirv);
 
 [[nodiscard]] VkResult create_pipeline_layout(Owned<VkPipelineLayout>& layout, const Device& device,
@@ -16,7 +16,7 @@ base::Result<Owned<VkShaderModule>> load_present_shader(const Device& device, st
 /// The window's images, for those who draw into them.
 struct PresentTarget {
     VkRenderPass render_pass = VK_NULL_HANDLE;
-    /// Their format encodes as sRGB what is written to it.
+    /// Whether the images' format encodes as sRGB what is written to it.
     bool linear_output = false;
 };
 
@@ -26,10 +26,10 @@ struct PresentPipeline {
     VkShaderModule vertex = VK_NULL_HANDLE, fragment = VK_NULL_HANDLE;
     /// The fragment shader's specialisation constant 0, if it has one.
     i32 variant = 0;
-    /// Of the one vertex buffer; without attributes there is none.
+    /// The size of one vertex. Without attributes there is no vertex buffer.
     u32 vertex_size = 0;
     std::span<const VkVertexInputAttributeDescription> attributes;
-    /// With colours that are multiplied by their alpha.
+    /// Whether it blends, with colours that are multiplied by their alpha already.
     bool blends = false;
 };
 

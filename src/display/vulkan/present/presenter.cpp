@@ -19,7 +19,7 @@ struct FrameSlot {
     VkCommandBuffer commands = VK_NULL_HANDLE;
     Owned<VkSemaphore> image_available;
     Owned<VkFence> finished;
-    /// Only then will the fence ever be signalled.
+    /// Whether the frame was submitted. If not, its fence is never signalled.
     bool in_flight = false;
 };
 

@@ -1,5 +1,5 @@
 // Shows the screens and the overlay in a window through Vulkan, with two frames in flight. Main thread only;
-// it goes before its window does.
+// it must be destroyed before its window.
 //
 //     window_device.h   instance, surface and device; the device is shared with the renderer where it can be
 //     swapchain.h       the window's images, and the render pass that draws into them
@@ -25,9 +25,9 @@ public:
 
     static base::Result<VulkanPresenter> create(const platform::Window& window);
 
-    /// Into a window of that size. A screen without a new picture shows its last one again. While the window
-    /// is minimised, or the display gives no image, which is a passing error, nothing is drawn, and the
-    /// overlay's textures wait for the next frame that is.
+    /// Draws into a window of this size. A screen without a new picture shows its last one again. Nothing is
+    /// drawn while the window is minimised, or when the display gives no image, which is a passing error. The
+    /// overlay's textures then wait for the next frame that is drawn.
     base::Result<void, PresentError> present(platform::PixelSize window_size, const ScreenView& view,
                                              const ScreenImages& images, const OverlayFrame& overlay);
 

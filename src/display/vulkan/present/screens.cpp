@@ -52,8 +52,9 @@ bool shows_something(const gpu::ScreenImage& image) {
     return !pixels_of(image).empty();
 }
 
-/// The triangle starts with the first pixel whose centre lies in the rectangle, and goes on far beyond it.
-/// What ends it here is the first pixel whose centre lies behind, where the next screen starts.
+/// The triangle covers pixels from the first one whose centre lies in the rectangle, and reaches far beyond
+/// it. This ends it before the first pixel whose centre lies behind the rectangle, where the next screen may
+/// start.
 VkRect2D scissor_for(const ScreenRect& rect, VkExtent2D window) {
     const u32 x = std::min(base::sat<u32>(rect.x), window.width);
     const u32 y = std::min(base::sat<u32>(rect.y), window.height);

@@ -45,9 +45,9 @@ private:
         Texture texture;
         /// A picture for each frame slot, so that none changes while the GPU copies it.
         BufferRecord staging;
-        /// A frame that filled the texture has reached the queue.
+        /// Whether a frame that filled the texture has reached the queue.
         bool initialized = false;
-        /// The screen's last picture went to the texture.
+        /// Whether the screen's last picture went to the texture.
         bool has_picture = false;
         bool uploaded_this_frame = false;
         std::optional<Source> source;

@@ -147,7 +147,7 @@ base::Result<void> create_swapchain(Swapchain& swapchain, const Device& device,
     TRY(mode);
     swapchain.presents_fifo = *mode == VK_PRESENT_MODE_FIFO_KHR;
 
-    // The old one is retired even if no new one comes of it, so it goes in any case.
+    // The old swapchain is retired even if making the new one fails, so it is destroyed in any case.
     swapchain.images.clear();
     const Owned<VkSwapchainKHR> old = std::move(swapchain.handle);
     const VkSwapchainCreateInfoKHR info{.sType = VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR,

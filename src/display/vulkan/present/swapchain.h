@@ -26,7 +26,7 @@ struct Swapchain {
     bool presents_fifo = true;
     /// Width, height and turn of the images that last took the place of suboptimal ones.
     std::array<u32, 3> better_shape{};
-    /// The images cannot be drawn into.
+    /// Whether new images have to be made before anything can be drawn.
     bool needs_recreate = true;
 };
 

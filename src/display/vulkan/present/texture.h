@@ -5,7 +5,7 @@
 
 namespace display {
 
-/// Whatever a frame writes while the one before it is drawn exists so many times.
+/// How many copies there are of everything that a frame writes while the GPU may still draw the one before.
 inline constexpr size_t frame_slot_count = 2;
 
 struct Texture {
@@ -25,9 +25,9 @@ base::Result<Texture> create_texture(const Device& device, VkExtent2D size, cons
 struct TextureUpload {
     VkImage image = VK_NULL_HANDLE;
     VkRect2D area{};
-    /// The texture has a picture, which earlier frames may still sample.
+    /// Whether the texture has a picture already, which earlier frames may still sample.
     bool was_filled = false;
-    /// Where the rows are, without gaps.
+    /// The buffer that holds the rows, without gaps.
     VkBuffer source = VK_NULL_HANDLE;
     u64 offset = 0;
 };
@@ -35,10 +35,10 @@ struct TextureUpload {
 /// Outside a render pass. Leaves the image in the layout SHADER_READ_ONLY_OPTIMAL.
 void record_upload(const Device& device, VkCommandBuffer commands, const TextureUpload& upload);
 
-/// Clamped to the edges.
+/// The sampler clamps to the edges.
 VkSamplerCreateInfo sampler_with(VkFilter filter);
 
-/// Of `count` textures for the fragment stage, from binding 0 on; there are at most two.
+/// The layout has `count` textures for the fragment stage, from binding 0 on; there are at most two.
 [[nodiscard]] VkResult create_descriptor_set_layout(Owned<VkDescriptorSetLayout>& layout,
                                                     const Device& device, u32 count);
 

@@ -17,11 +17,11 @@ struct WindowDevice {
     WindowDevice(const WindowDevice&) = delete;
     ~WindowDevice();
 
-    /// After `load_vulkan`.
+    /// `load_vulkan` must have been called before.
     base::Result<void> open(const platform::Window& window);
 
-    /// In place of a lost one, which must have no swapchain any more. Fails when the device cannot present to
-    /// it.
+    /// Replaces a lost surface, which must have no swapchain any more. Fails when the device cannot present
+    /// to the new one.
     base::Result<void> renew_surface(const platform::Window& window);
 
 private:

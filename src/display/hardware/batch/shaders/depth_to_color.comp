@@ -15,8 +15,8 @@ layout(push_constant) uniform DepthToColorParams {
     uint float_depth;
 };
 
-// The nearest of 0xFFFFFF steps. A float cannot hold the product with that number, but it holds the one with
-// 0x1000000 exactly, which is too large by the depth itself.
+// Gives the nearest of 0xFFFFFF steps. A float cannot hold `depth` * 0xFFFFFF, but it holds `depth` *
+// 0x1000000 exactly, which is too large by `depth` itself.
 uint depth_of_float(float depth) {
     if (!(depth > 0.0)) return 0u;
     if (depth >= 1.0) return 0xFFFFFFu;

@@ -44,7 +44,7 @@ vec4 combiner_input(CombinerStage stage, uint k) {
                 alpha_operand(for_alpha, bits(stage.operands, 12u + 4u * k, 3u)));
 }
 
-// Not yet clamped: no scale is below 1, so the clamp after scaling serves.
+// The result is not clamped yet: no scale is below 1, so one clamp after scaling is enough.
 vec4 operate(uint operation, vec4 a, vec4 b, vec4 c) {
     return operation == 1u   ? a * b
            : operation == 2u ? a + b

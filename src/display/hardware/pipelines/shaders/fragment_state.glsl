@@ -106,8 +106,8 @@ bool bit(uint word, uint index) {
 
 const vec4 opaque_black = vec4(0.0, 0.0, 0.0, 1.0);
 
-// The console cuts where the computer's GPU would round. The small excess keeps a 1 that interpolation has
-// made a little less.
+// The console cuts where the computer's GPU would round. Interpolation can make a 1 slightly smaller; the
+// small surplus still turns it into 255.
 vec4 to_bytes(vec4 color) {
     return floor(clamp(color * 255.0 + 1.0 / 1024.0, 0.0, 255.0));
 }

@@ -1,7 +1,7 @@
 
-// Runs any vertex program from its words, until its translation is ready or when it has none. What comes
-// before this text is that of a translated shader (gpu/shader/glsl), and so is what sets the position: both
-// have the same interface and compute alike.
+// Runs any vertex program from its words, until its translation is ready or when it has none. Like a
+// translated shader, this text follows gpu/shader/glsl/head.glsl and uses placement.glsl, so both have the
+// same interface and compute alike.
 #extension GL_GOOGLE_include_directive : require
 
 layout(std430, set = 0, binding = 5) readonly buffer Program {
@@ -154,7 +154,7 @@ uint leave_loop(uint next) {
     return next;
 }
 
-// Gives its start. On a full stack nothing is remembered of the block.
+// Gives the block's start. If the stack is full, nothing is remembered of the block.
 uint enter(uint start, uint end, uint resume, bool is_loop, ivec4 integer) {
     if (top == (max_blocks - 1) * block_size) return start;
     top += block_size;

@@ -53,7 +53,7 @@ float noise(vec2 uv) {
 
 const uint mirrored_repeat = 3u;
 
-// Every other pair of cells along the other axis is moved, like bricks.
+// Moves every other pair of rows, counted along the other axis, like bricks.
 float brick_shift(uint kind, uint clamp_mode, float other) {
     if (kind != 1u && kind != 2u) return 0.0;
     return (clamp_mode == mirrored_repeat ? 1.0 : 0.5) * float((whole_part(other) + kind - 1u) / 2u % 2u);

@@ -27,9 +27,8 @@ float level_of_detail(mat2 slopes, vec2 size) {
     return 0.5 * log2(max(max(dot(right, right), dot(up, up)), 1e-30));
 }
 
-// Leads to the texel to the right, or else above, where one ends right on the pixel's centre. Why the step is
-// smaller where texels are slanted, gpu/raster/lanes/nearest_texels.h tells. Here the coordinates' rounding may
-// look like a slope.
+// The step from a pixel's centre to where its nearest texel is looked up; gpu/raster/lanes/nearest_texels.h
+// explains it. Here rounding of the coordinates may look like a slant, which the limit allows for.
 vec2 step_off_ties(mat2 slopes, vec2 uv) {
     vec2 right = slopes[0], up = slopes[1], x = abs(right), y = abs(up);
     bvec2 slanted = greaterThan(min(x, y), max(x, y) / 4096.0 + max(abs(uv), 1.0) / 4194304.0);
@@ -42,7 +41,7 @@ float share_inside(vec2 uv, vec2 size, bool linear, bvec2 bordered) {
     return (bordered.x ? inside.x : 1.0) * (bordered.y ? inside.y : 1.0);
 }
 
-// A sampler can only have a few fixed border colours, so it clamps to the edge instead.
+// Mixes in the border's colour. A sampler can only have a few fixed ones, so it clamps to the edge instead.
 vec4 with_border(vec4 color, sampler2D image, TextureUnit unit, vec2 uv, vec2 size, float level, bool linear) {
     bvec2 bordered = equal(uvec2(bits(unit.parameters, 12u, 3u), bits(unit.parameters, 8u, 3u)),
                            uvec2(clamp_to_border));
@@ -74,7 +73,7 @@ vec4 sample_unit(sampler2D image, TextureUnit unit, vec3 coordinates) {
     return with_border(textureLod(image, uv, detail), image, unit, uv, size, level, linear);
 }
 
-// Of the three units and the procedural texture.
+// The colours of the three units and of the procedural texture.
 vec4 texture_colors[4];
 
 void sample_textures(uint config) {
