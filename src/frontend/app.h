@@ -41,7 +41,7 @@ struct App {
 
     /// What the user chose, and what is saved.
     Settings settings;
-    /// The user's settings with the running title's own over them: what is obeyed.
+    /// The user's settings with the running title's own over them. These are the ones in force.
     Settings effective_settings;
 
     WindowState window;
@@ -60,9 +60,9 @@ struct App {
     Jobs jobs;
     Multiplayer multiplayer;
 
-    /// The copy of the saves that replays play on. It is removed with this.
+    /// The copy of the saves that replays play on. It is removed with its last owner.
     std::shared_ptr<const std::filesystem::path> replay_saves;
-    /// Left for the next boot, which is that of a Download Play child.
+    /// Left for the Download Play child that boots next.
     std::optional<core::DlpLaunchParameter> dlp_launch;
     /// Nothing while the library is shown. Last, so that it goes before the window and devices that it uses.
     std::optional<RunningGame> game;

@@ -5,7 +5,7 @@ namespace frontend {
 
 struct App;
 
-/// Saves them too. Keys that are held are let go, since their bindings may have changed.
+/// Also saves the settings. Keys that are held are let go, since their bindings may have changed.
 void apply_settings(App& app);
 
 } // namespace frontend

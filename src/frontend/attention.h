@@ -10,17 +10,17 @@ struct App;
 
 /// Who a key that is pressed now is meant for.
 enum class KeyboardOwner : u8 {
-    /// A row of the bindings takes whatever comes.
+    /// A row of the bindings waits for a key, and takes any.
     binding,
     chat,
     menus,
-    /// A field may still be typed into, over the running title.
+    /// Some keys may still go to a field over the running title that is being typed into.
     game,
 };
 
 struct Attention {
     KeyboardOwner keyboard = KeyboardOwner::menus;
-    /// A title runs, nothing covers it and it does not wait for text. It may be paused all the same.
+    /// Whether a title runs, nothing covers it and it does not wait for text. It may still be paused.
     bool on_game = false;
     bool title_runs = false;
 };
@@ -30,8 +30,8 @@ Attention attention(const App& app);
 /// The menu over a game. Opening and closing it both let go of the console's controls.
 void set_menu_open(App& app, bool open);
 
-/// For when a title leaves the screen, or could not be started: nothing stays that was about the one before
-/// it.
+/// Called when a title leaves the screen or could not be started. Closes whatever was about that title, and
+/// lets go of all controls.
 void clear_attention(App& app);
 
 } // namespace frontend

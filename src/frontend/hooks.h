@@ -73,7 +73,7 @@ public:
     /// The input that the console gets instead of the player's.
     virtual core::PadInput filter_input(memory::Memory&, const core::PadInput& input) { return input; }
     virtual HookFrameReport after_frame(memory::Memory&) { return {}; }
-    /// True is answered with `take_screens`.
+    /// If this is true, `take_screens` is called.
     virtual bool wants_screens() { return false; }
     virtual void take_screens(PictureView /*top*/, PictureView /*bottom*/) {}
 

@@ -27,7 +27,7 @@ struct RunningGame {
     /// Gives the input in the player's place.
     std::optional<core::Replay> replay;
 
-    /// The player knows that a file of the game can no longer be read.
+    /// Whether the player knows that a file of the game can no longer be read.
     bool image_loss_told = false;
 
     /// Frames emulated since the boot.

@@ -14,7 +14,7 @@ void wait_for_full_queue(AudioQueue& queue) {
     queue.underruns = 0;
 }
 
-/// The device has something left to play, so sound that is late may still be in time.
+/// Gives late sound a little time to arrive, while the device still has something left to play.
 void wait_for_sound(base::Guarded<AudioQueue>& queue, platform::SoundFormat format, size_t samples) {
     using Clock = std::chrono::steady_clock;
     const f64 seconds = 1.0 * samples / (format.channels * format.rate);
@@ -44,7 +44,7 @@ void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample>
 
     // The device does not have to wait while the stretcher searches.
     output.queue->with([&](AudioQueue& queue) {
-        // While nobody plays it, there is nothing to catch up with.
+        // A queue that nobody plays has no delay to catch up with.
         const size_t most = queue.waiting ? queue.usual_level : queue.size();
         steer_ratio(output.stretcher, std::min(queue.size(), most), queue.usual_level);
     });

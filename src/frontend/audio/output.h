@@ -10,14 +10,14 @@ namespace frontend {
 
 struct AudioOutput {
     std::shared_ptr<base::Guarded<AudioQueue>> queue = std::make_shared<base::Guarded<AudioQueue>>();
-    /// Reads the queue for as long as it lives.
+    /// Reads the queue for as long as the stream lives.
     platform::SoundStream stream;
     TimeStretcher stretcher;
     /// From 0 to 1.
     f32 volume = 1;
 };
 
-/// Where the computer has no output, it plays as soon as there is one.
+/// If the computer has no sound output, the sound starts as soon as there is one.
 void audio_output_open(AudioOutput& output);
 
 /// Once a frame, also without samples: that keeps the stretcher going.

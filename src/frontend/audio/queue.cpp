@@ -8,8 +8,8 @@ namespace frontend {
 
 namespace {
 
-/// A little more than 1 while too much is queued, and less while too little: the console's clock and the
-/// device's never quite agree.
+/// How fast the queue is read: slightly faster while too much is queued, and slower while too little. The
+/// console's clock and the device's never quite agree.
 f64 speed_correction(const AudioQueue& queue) {
     constexpr f64 most = 0.005;
     const f64 queued = queue.size(), level = queue.usual_level;
@@ -20,7 +20,7 @@ StereoFrame between(StereoFrame from, StereoFrame to, f32 part) {
     return {from.left + (to.left - from.left) * part, from.right + (to.right - from.right) * part};
 }
 
-/// `step` is how many queued frames one of the device's takes.
+/// `step` is how many of the queue's frames pass for one of the device's.
 StereoFrame audio_ring_read(AudioQueue& queue, f64 step) {
     if (!queue.waiting && queue.size() < 2) {
         queue.waiting = true;

@@ -12,24 +12,25 @@ namespace frontend {
 inline constexpr f64 console_sample_rate = 32728.498046875;
 
 struct AudioQueue {
-    /// An eighth of a second; and what is enough to go on after running dry.
+    /// An eighth of a second of sound, and how much is enough to go on after the queue ran dry.
     static constexpr size_t full_level = 4096, low_level = 1024;
 
-    /// What the reader steers towards: the full level, less what waits in the device instead.
+    /// The level that the reader aims for: the full one, less what waits in the device itself.
     size_t usual_level = full_level;
-    /// Those before `played` are over.
+    /// Frames before `played` have been played.
     std::vector<StereoFrame> frames;
     size_t played = 0;
     /// How far the reader is from the first frame to the second.
     f64 phase = 0;
-    /// What the device got last.
+    /// The last frame that the device got.
     StereoFrame last;
-    /// Sound that comes back rises from what was heard before, which has this part in it.
+    /// After a gap, the output fades from `before`, the last frame played, to the new sound. `part_before` is
+    /// how much of it is left.
     StereoFrame before;
     f32 part_before = 0;
-    /// How often it ran dry.
+    /// How often the queue ran dry.
     u64 underruns = 0;
-    /// The sound fades away, and stays away until `refill_level` frames are queued.
+    /// While this is set the sound fades out, and stays off until `refill_level` frames are queued.
     bool waiting = true;
     size_t refill_level = low_level;
 

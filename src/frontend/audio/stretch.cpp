@@ -37,7 +37,7 @@ template <size_t length> std::array<f32, length> mono_from(std::span<const Stere
     return mono;
 }
 
-/// How much the sound from each of `lanes` successive samples on is like `wanted`.
+/// For each of `lanes` successive samples, how much the sound that starts there is like `wanted`.
 std::array<f32, lanes> likeness(const std::array<f32, step>& wanted, const f32* samples) {
     std::array<f32, lanes> score{}, energy;
     energy.fill(1e-9f);
@@ -53,7 +53,7 @@ std::array<f32, lanes> likeness(const std::array<f32, step>& wanted, const f32* 
     return score;
 }
 
-/// The start near `place` that sounds most like `natural`, where the last segment goes on.
+/// The start near `place` that sounds most like `natural`, where the last segment would go on.
 size_t best_start(std::span<const StereoFrame> input, size_t place, size_t natural) {
     const size_t first = place - std::min(place, search_reach), last = place + search_reach;
     const auto wanted = mono_from<step>(input, natural);
@@ -98,7 +98,7 @@ void drop_used_input(TimeStretcher& stretcher, size_t next_place) {
 
 void steer_ratio(TimeStretcher& stretcher, size_t queued, size_t usual_level) {
     constexpr f64 easing = 0.2, next_to_nothing = 0.001, least = 0.8, usual_swing = 1024;
-    // What one hitch leaves in the queue bridges the next.
+    // This much may stay in the queue: what is left after one hitch bridges the next.
     constexpr f64 most_for_hitches = 4096;
     const f64 left = queued, too_much = std::max(usual_level + usual_swing, most_for_hitches);
     // A slow console needs more in the queue than one that only faltered.

@@ -1,6 +1,6 @@
-// Makes sound last longer at the same pitch, when the console delivers it more slowly than the device plays
-// it, and shorter when it trails. Overlapping segments are cut where they continue each other best. For the
-// main thread only.
+// Makes sound last longer at the same pitch when the console delivers it more slowly than the device plays
+// it, and shorter when too much is waiting. It cuts out overlapping segments where they continue each other
+// best. For the main thread only.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ struct TimeStretcher {
     /// Frames made from one segment, which is twice as long.
     static constexpr size_t step = 256;
 
-    /// Not yet used up.
+    /// Sound that is not used up yet.
     std::vector<StereoFrame> input;
     /// Where in `input` the next segment would start without a search, and where the last one did.
     f64 position = 0;

@@ -28,7 +28,7 @@ namespace {
 
 constexpr base::Log logger{"morvek"};
 
-/// What can be known of a title before it boots: the library's word for it, or else a look at its files.
+/// What can be known of a title before it boots: from the library, or else from a look at its files.
 struct TitleFacts {
     std::optional<u64> program_id;
     GameExtras extras;

@@ -12,8 +12,8 @@ namespace frontend {
 /// The path is a copy because a reset passes that of the title which is dropped.
 base::Result<void> start_game(App& app, std::filesystem::path path);
 
-/// Without a window the log tells when another program plays on the title's save. With one the user is asked,
-/// and no title runs yet.
+/// Starts the title, unless another program plays on its save. Then the user is asked first, and no title
+/// runs yet. Without a window it starts all the same, and the log tells of it.
 base::Result<void> start_or_ask(App& app, const std::filesystem::path& path);
 
 /// Boots the running title again.

@@ -9,7 +9,7 @@ namespace frontend {
 /// region and its extras, keeps its default.
 core::BootConfig boot_config_from_app(const App& app, const Settings& in_force);
 
-/// Holds the saves and the SD card.
+/// The folder of the saves and the SD card.
 std::filesystem::path user_dir(const std::optional<std::filesystem::path>& data_dir);
 
 } // namespace frontend

@@ -11,7 +11,7 @@ namespace frontend {
 /// console was booted with. False when a renderer was wanted, and the computer has a GPU that is not used.
 bool start_renderer(const App& app, core::System& system, const core::BootConfig& config);
 
-/// Keeps no pipelines for the next start.
+/// Does the same for the test pattern, but keeps no pipelines for the next start.
 void start_test_pattern_renderer(const App& app, core::System& system, const core::BootConfig& config);
 
 } // namespace frontend

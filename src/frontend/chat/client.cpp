@@ -19,16 +19,16 @@ using History = std::deque<ChatMessage>;
 constexpr size_t max_answer_size = 2048, max_line_size = 16384;
 /// More than anybody can type, and not enough to cover the game.
 constexpr size_t max_text_size = 1024;
-/// The outbox is looked into that often.
+/// How often the outbox is looked into.
 constexpr Duration receive_step = 60ms;
-/// Old enough not to be shown over the game.
+/// Messages of the history count as this old, so that they are not shown over the game.
 constexpr Duration age_of_history = 30s;
 
 /// A connection, a line at a time.
 struct Relay {
     base::Socket socket;
     Duration patience;
-    /// Received, and not yet taken.
+    /// Text that was received and not yet taken.
     std::string unread;
 
     bool send_line(const std::string& line) const {
@@ -43,7 +43,7 @@ struct Relay {
         return {};
     }
 
-    /// Well-formed and trimmed.
+    /// Gives the next line, well-formed and trimmed.
     std::optional<std::string> take_line() {
         const size_t end = unread.find('\n');
         if (end == unread.npos) return std::nullopt;
@@ -52,7 +52,7 @@ struct Relay {
         return std::string(base::trim(line));
     }
 
-    /// Empty when none comes.
+    /// Gives an empty text when no answer comes.
     std::string wait_for_answer() {
         const base::Deadline deadline = base::deadline_in(patience);
         while (unread.size() <= max_answer_size && receive(deadline))
@@ -89,7 +89,7 @@ struct Client {
     const base::Channel<std::string>& outbox;
     const std::stop_token& stop;
     const ChatTimes& times;
-    /// While the relay replays its history, which then takes the place of ours.
+    /// The history that the relay replays, while it does so. It then takes the place of ours.
     std::optional<History> replayed;
 
     void set_status(ChatStatus status, u64 users = 0) {
@@ -130,7 +130,7 @@ struct Client {
         }
     }
 
-    /// Until the connection is lost.
+    /// Talks to the relay until the connection is lost.
     void converse(Relay& relay) {
         const Instant subscribed = Clock::now();
         Instant last_ping = subscribed, last_heard = subscribed;
@@ -166,7 +166,7 @@ struct Client {
 
     struct Outcome {
         ChatStatus status;
-        /// Before the next attempt.
+        /// The time until the next attempt.
         Duration pause;
     };
 

@@ -23,7 +23,7 @@ struct ChatTimes {
     /// A relay that says nothing for so long is gone.
     Duration max_silence = std::chrono::seconds(65);
 
-    // Before the next attempt.
+    // The time until the next attempt.
     Duration after_loss = std::chrono::seconds(3);
     Duration after_failure = std::chrono::seconds(4);
     Duration after_outdated = std::chrono::seconds(15);

@@ -20,7 +20,7 @@ std::optional<std::filesystem::path> cheat_file_of(const App& app) {
     return core::cheat_file_path(*app.data_dir, *program_id);
 }
 
-/// The players' cheats as the file has them now, and the enhancements as they are.
+/// Takes over the player's cheats from the file, and keeps the enhancements as they are.
 void take_cheats(App& app, std::vector<core::Cheat> players) {
     std::vector<core::Cheat>& cheats = cheats_of(*app.game->system);
     for (core::Cheat& old : std::exchange(cheats, std::move(players)))
@@ -37,8 +37,7 @@ void change_cheats(App& app, const std::function<std::string(std::string_view)>&
         app.ui.message = fmt::format("The cheats can't be saved: {}", changed.error());
 }
 
-/// The place among the file's cheats of one that was read from it at `place`; others may have come before it
-/// since.
+/// Finds a cheat in the file. It was read at `place`, but others may have come before it since.
 std::optional<size_t> find_cheat(const std::vector<core::Cheat>& file, const core::Cheat& cheat,
                                  size_t place) {
     const auto is_it = [&](const core::Cheat& one) {
@@ -64,7 +63,8 @@ void save_enhancement(App& app, const core::Cheat& cheat) {
     save_settings(app.settings);
 }
 
-/// Keeps what the cheat file will give back: a note stays a note, and a header would start another cheat.
+/// Keeps only what the cheat file can give back. Notes are stored as notes; headers are left out, since each
+/// would start another cheat.
 core::Cheat read_typed_cheat(App& app, std::string_view name, std::string_view codes) {
     std::vector<std::string> lines, notes;
     for (const std::string_view untrimmed : base::split_lines(codes)) {
@@ -89,7 +89,7 @@ void set_cheat_enabled(App& app, size_t index, bool enabled) {
     cheat.enabled = enabled;
     logger.info("{} {} {}", cheat.is_enhancement ? "enhancement" : "cheat", cheat.name,
                 enabled ? "on" : "off");
-    // The list changes under it.
+    // Saving changes the list, so this takes a copy.
     const core::Cheat switched = cheat;
     if (switched.is_enhancement)
         save_enhancement(app, switched);

@@ -19,7 +19,7 @@ base::Result<platform::CameraStream> open_in_best_format(const platform::CameraH
     return hub.open(std::nullopt);
 }
 
-/// Until it is asked to stop; fails when the camera does so first.
+/// Takes frames until it is asked to stop. Fails when the camera stops by itself.
 base::Result<void> take_frames(platform::CameraStream& stream, FrameSlot& slot, const std::stop_token& stop) {
     for (;;) {
         const auto bytes = stream.next_frame(stop);
@@ -34,8 +34,8 @@ base::Result<void> take_frames(platform::CameraStream& stream, FrameSlot& slot, 
     }
 }
 
-/// Logs why not. A hub that was kept may know a camera that has been unplugged since, so then a new one is
-/// asked.
+/// Turns the camera on, or logs why that fails. A hub that was kept may still list a camera that has been
+/// unplugged. Then a new hub is asked.
 std::optional<platform::CameraStream> turn_on(std::optional<platform::CameraHub>& hub,
                                               const std::stop_token& stop) {
     if (hub) {

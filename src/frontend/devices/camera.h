@@ -16,7 +16,7 @@ using FrameSlot = base::Guarded<std::shared_ptr<const core::CameraFrame>>;
 
 /// The computer's camera, for all the sources that come and go in one run of the program.
 struct Webcam {
-    /// Only for the thread. It is kept while the camera works, because titles switch theirs on for each
+    /// Only the thread uses it. It is kept while the camera works, because titles switch theirs on for each
     /// picture.
     std::optional<platform::CameraHub> hub;
     DeviceThread thread{"camera"};

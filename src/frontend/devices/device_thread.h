@@ -1,6 +1,6 @@
-// The one thread that deals with a device, so that the main thread never waits for it. Each time the device
-// is switched on is a session there. Sessions never overlap: a device that the last one still holds would be
-// refused to the next as busy.
+// The one thread that deals with a device, so that the main thread never waits for it. A session lasts from
+// switching the device on to switching it off. Sessions never overlap: a device that the last one still holds
+// would be refused to the next as busy.
 #pragma once
 
 #include <condition_variable>
@@ -19,8 +19,8 @@ public:
     /// The thread starts with the first session.
     explicit DeviceThread(std::string thread_name) : name(std::move(thread_name)) {}
 
-    /// Asks the session before to stop, and runs this one when that has ended, unless it is itself stopped by
-    /// then. Gives what stops it.
+    /// Asks the last session to stop, and runs the new one when the last has ended, unless the new one is
+    /// stopped by then too. The result stops the new session.
     base::Result<std::stop_source> begin(Session session);
 
     /// Asks the latest session to stop in two seconds: titles switch a device off and on again for each
@@ -40,7 +40,7 @@ private:
 
     const std::string name;
     std::stop_source latest;
-    /// Until the latest session is asked to stop.
+    /// Runs until the latest session is asked to stop.
     std::jthread countdown;
 
     std::mutex mutex;

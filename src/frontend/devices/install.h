@@ -36,7 +36,7 @@ struct Devices {
 void install_camera_source(App& app);
 void set_microphone_source(App& app);
 
-/// Both, for a title that has just been booted.
+/// Installs both for a title that has just been booted.
 void install_first_sources(App& app);
 
 } // namespace frontend

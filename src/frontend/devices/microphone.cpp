@@ -13,13 +13,13 @@ constexpr base::Log logger{"morvek::microphone"};
 
 constexpr f32 noise_amplitude = 0.8f;
 
-/// White, from -1 to 1.
+/// White noise, from -1 to 1.
 f32 next_noise(u32& state) {
     state = state * 1664525 + 1013904223;
     return static_cast<f32>(state >> 8) * 0x1p-23f - 1;
 }
 
-/// Until asked to stop, or until the sound server is gone.
+/// Listens until it is asked to stop, or until the sound server is gone.
 base::Result<void> listen(base::Guarded<MicrophoneRing>& ring, const std::stop_token& stop) {
     auto stream = platform::RecordingStream::find();
     if (!stream) return base::fail("there is no microphone to listen with");

@@ -11,7 +11,7 @@ struct HookDisplay {
     /// Shown in place of the console's screens while `frame_shown`.
     Picture top_image = blank_screen(gpu::top_screen_width);
     Picture bottom_image = blank_screen(gpu::bottom_screen_width);
-    /// The last frame came from the hooks.
+    /// Whether the last frame came from the hooks.
     bool frame_shown = false;
     /// How many frames in a row the hooks' overlay has held the console still.
     u32 overlay_frames = 0;

@@ -13,7 +13,7 @@ Duration elapsed(Instant from, Instant to) {
     return std::max<Duration>(to - from, 0ns);
 }
 
-/// Of what came before and the newest.
+/// Gives a running average, in which `newest` counts for an eighth.
 Duration average_with(Duration before, Duration newest) {
     constexpr int share_of_old = 7;
     return (before * share_of_old + newest) / (share_of_old + 1);
@@ -24,7 +24,8 @@ bool is_full(const SlowDisplay& display, Instant now) {
     return now < display.full_at + display.period * (display.taken + 1);
 }
 
-/// Whoever had to wait was let in at a refresh, so two in a row are one period apart.
+/// A presentation that had to wait ended at a refresh of the display. So two such ends in a row are one
+/// period apart.
 void learn_from(SlowDisplay& display, Duration took, Instant end) {
     constexpr Duration unevenness = 500us;
     if (took > display.shortest + unevenness) {
@@ -33,7 +34,7 @@ void learn_from(SlowDisplay& display, Duration took, Instant end) {
             display.taken == 0 && period > frame_period * 21 / 20 && period < frame_period * 2;
         display = {.full_at = end, .period = is_slow ? period : 0ns, .shortest = display.shortest};
     } else {
-        // It may be another display by now.
+        // If it was thought to be full, this may be another display by now.
         if (is_full(display, end)) display.period = {};
         ++display.taken;
     }
@@ -60,7 +61,8 @@ bool schedule_next_frame(Pacing& pacing, Instant now) {
 
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
     constexpr u32 max_in_a_row = 4;
-    // What is cheap is always shown. The rest may take as much of a frame as one picture of 10 ms in five.
+    // Presentations that take less than `cheap` are never left out. The others may take as much of each frame
+    // as one of 10 ms in every five frames does.
     constexpr Duration cheap = 3ms, spared = 2ms;
     const bool is_dear =
         pacing.showing_took > std::max<Duration>(cheap, spared * (pacing.skipped_presents + 1));
@@ -77,7 +79,7 @@ bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title) {
 void note_presentation(Pacing& pacing, Instant start, Instant end) {
     pacing.next_present_at = std::max<Instant>(pacing.next_present_at + frame_period, end - frame_period);
     pacing.present_time.add(start, end);
-    // One that the computer held up says little of the next.
+    // A presentation that the computer held up says little about the next.
     const Duration took = std::min(elapsed(start, end), frame_period);
     pacing.showing_took = average_with(pacing.showing_took, took);
     learn_from(pacing.display, took, end);
@@ -87,7 +89,7 @@ void note_presentation(Pacing& pacing, Instant start, Instant end) {
 Instant time_to_show(Pacing& pacing, Instant now) {
     PictureTimes& pictures = pacing.pictures;
     if (now - pictures.since >= 1s) {
-        // After a pause, both are of the past.
+        // After a pause, neither second tells anything about the next.
         pictures.longest_before = now - pictures.since < 2s ? pictures.longest : Duration{};
         pictures.longest = {};
         pictures.since = now;

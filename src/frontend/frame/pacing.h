@@ -26,14 +26,15 @@ struct PictureTimes {
     Instant since;
 };
 
-/// What its waits tell of a display that shows pictures in order, and fewer than the title draws.
+/// A display that shows fewer pictures than the title draws, each in its turn. All that is known of it comes
+/// from how long presentations had to wait.
 struct SlowDisplay {
     /// When a presentation last had to wait for it, and how many it has taken since.
     Instant full_at;
     u32 taken = 0;
-    /// Between two of its pictures; 0 until two presentations in a row have had to wait.
+    /// The time between two of its pictures; 0 until two presentations in a row have had to wait.
     Duration period{};
-    /// What a presentation takes that need not wait.
+    /// How long a presentation takes that need not wait.
     Duration shortest = frame_period;
 };
 
@@ -45,41 +46,42 @@ struct Pacing {
     /// Since when `shown_frames` counts.
     Instant shown_since;
     u32 shown_frames = 0;
-    /// In a row.
+    /// How many presentations in a row were left out.
     u32 skipped_presents = 0;
     TimeTally emulation_time, present_time;
-    /// What a presentation takes, as the last ones tell.
+    /// How long a presentation takes, as the last ones tell.
     Duration showing_took{};
     SlowDisplay display;
     PictureTimes pictures;
 
     bool paused = false;
-    /// This frame runs fast-forward.
+    /// Whether this frame runs fast-forward.
     bool turbo_active = false;
 };
 
 /// Starts the schedule afresh when it is too far behind to be caught up.
 void limit_lag(Pacing& pacing, Instant now);
 
-/// After a frame's emulation. True when the next one is overdue already. Fast-forward is never ahead of time.
+/// Called after a frame's emulation. True when the next frame is overdue already. During fast-forward, the
+/// next frame is due at once.
 bool schedule_next_frame(Pacing& pacing, Instant now);
 
-/// Fast-forward presents about once a period, and so does a late title while it catches up. A few
-/// presentations in a row may give way to a late title, also in fast-forward, or a slow presenter would make
-/// that slower than play; but no more than they cost, or than the display cannot take.
+/// Whether to leave this presentation out. Fast-forward presents about once a period, and so does a late
+/// title while it catches up. When presenting would hold up a late title, because it is slow or the display
+/// takes no more pictures, up to a few in a row are left out as well.
 bool skips_presentation(Pacing& pacing, Instant now, bool would_hold_up_title);
 
 void note_presentation(Pacing& pacing, Instant start, Instant end);
 
-/// A title's frames do not all cost the same. Gives the time at which the last second's pictures were all
-/// ready, so that they come at even distances; half a period from now at most, and before the next frame. For
-/// a frame that is not late.
+/// When to show a picture so that pictures come at even distances, although frames do not all cost the same:
+/// at the time by which all of the last second's pictures were ready. This is half a period from now at most,
+/// and before the next frame. For a frame that is not late.
 Instant time_to_show(Pacing& pacing, Instant now);
 
-/// Until half a period after the `first` picture, as exactly as can be, or until the next frame.
+/// Waits until half a period after the `first` picture, as exactly as it can, or until the next frame is due.
 void wait_for_half_frame(const Pacing& pacing, const HostClock& clock, Instant first);
 
-/// Once `frames` has counted for half a second: how many that is a second. The count then starts again.
+/// Gives the frames a second once `frames` has counted for half a second. The count then starts again.
 std::optional<f32> take_rate(u32& frames, Instant& since, Instant now);
 
 } // namespace frontend

@@ -27,7 +27,7 @@ std::string_view on_or_off(bool on) {
     return on ? "on" : "off";
 }
 
-/// Three points around `middle`, joined.
+/// Joins three points, which are given from `middle`.
 void paint_stroke(ImVec2 middle, std::array<ImVec2, 3> points, Color color, f32 width) {
     for (ImVec2& point : points) point += middle;
     stroke_line(*ImGui::GetWindowDrawList(), points, in_force(color), width);
@@ -43,14 +43,15 @@ bool enter_is_free() {
            ImGui::IsWindowFocused(ImGuiFocusedFlags_RootAndChildWindows) && !ImGui::IsWindowAppearing();
 }
 
-/// For the default button.
+/// Whether Enter clicks the default button now.
 bool clicked_by_enter() {
     if (!enter_is_free()) return false;
     current().enter_clicks = true;
     return ImGui::IsKeyPressed(ImGuiKey_Enter, false) || ImGui::IsKeyPressed(ImGuiKey_KeypadEnter, false);
 }
 
-/// A square for a tick or a dot, with a text after it; both take the click. The result's box is the square.
+/// Adds a square for a tick or a dot, with a text after it; both take the click. The result's box is the
+/// square.
 Control add_marked(std::string_view name, bool marked, std::string_view shown) {
     const f32 wanted = mark_side + (shown.empty() ? 0 : mark_gap + std::ceil(text_width(shown)));
     const f32 width = std::min(wanted, std::max(room(), mark_side));
@@ -89,7 +90,7 @@ bool list_entry(std::string_view name, bool chosen) {
     return entry.clicked;
 }
 
-/// The entry that is clicked, if any.
+/// Gives the entry that is clicked, if any.
 std::optional<size_t> show_list(ImGuiID list, ImRect button, std::span<const std::string_view> choices,
                                 size_t chosen) {
     constexpr ImVec2 padding(4, 4);

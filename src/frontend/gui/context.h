@@ -60,7 +60,7 @@ struct Context {
     }
 };
 
-/// That of the frame which runs.
+/// The context of the frame that is running.
 inline Context& current() {
     return *static_cast<Context*>(ImGui::GetIO().UserData);
 }
@@ -70,7 +70,7 @@ inline bool is_typing() {
     return ImGui::GetInputTextState(ImGui::GetActiveID()) != nullptr;
 }
 
-/// Lets the elements of a window name it.
+/// While it lives, elements are listed as parts of the window with this title.
 class Titled {
 public:
     explicit Titled(std::string_view title) { current().window_title = title; }
@@ -82,10 +82,10 @@ public:
 void list_text(std::string_view text, ImRect box);
 void list_control(std::string_view name, std::string_view value, ImRect box);
 
-/// Around the window, list or help that is being filled.
+/// Paints a shadow around the window, list or help that is being filled.
 void paint_shadow();
 
-/// Faded while controls are disabled.
+/// The colour as it is painted now: faded while controls are disabled.
 inline Color in_force(Color color) {
     return ImGui::GetColorU32(color);
 }
@@ -94,7 +94,7 @@ inline Color in_force(Color color) {
 struct Control {
     ImGuiID id = 0;
     ImRect box;
-    /// Otherwise it is scrolled away, and nothing needs painting.
+    /// False when it is scrolled away, and nothing needs painting.
     bool visible = false;
     bool hovered = false, held = false, clicked = false;
 };
@@ -107,7 +107,7 @@ inline std::string_view shown_part(std::string_view name) {
 /// A control that takes no input by itself. Its name is also its identity.
 Control add_control(std::string_view name, std::string_view value, ImVec2 size);
 
-/// One that is clicked, by the mouse or from the keyboard.
+/// A control that is clicked, by the mouse or from the keyboard.
 Control add_clickable(std::string_view name, std::string_view value, ImVec2 size);
 
 } // namespace frontend::gui

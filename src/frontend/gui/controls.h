@@ -22,7 +22,7 @@ struct ButtonLook {
     f32 width = 0;
     f32 height = control_height;
     f32 text_size = style::plain.size;
-    /// In place of the name.
+    /// Shown in place of the name.
     std::optional<std::string_view> shows;
     bool enabled = true;
     /// Enter clicks it while its window is in front and no other control has the keyboard.
@@ -48,7 +48,7 @@ bool drop_down(std::string_view name, std::span<const std::string_view> choices,
 
 struct Range {
     u32 min = 0, max = 0;
-    /// Of printf, for the number beside the bar, which can be typed too.
+    /// The printf format of the number beside the bar, which can be typed too.
     const char* format = "%u";
     /// While the bar is dragged, only the slider shows the new value.
     bool sets_on_release = false;
@@ -65,7 +65,7 @@ void form_label(std::string_view text);
 
 // Fields
 
-/// Dragged sideways by a quarter for each point, or clicked and typed.
+/// Can be dragged sideways, by a quarter for each point, or clicked and typed into.
 bool number_field(std::string_view name, u32& value, Range range, f32 width = fill);
 
 struct FieldLook {
@@ -75,11 +75,12 @@ struct FieldLook {
     /// More than one makes it a box of several lines.
     u32 rows = 1;
     std::optional<size_t> max_characters;
-    /// Of one line: the only characters that can be typed, unless it is empty.
+    /// For a field of one line: the only characters that can be typed. If this is empty, all can.
     std::u16string_view keys;
     Face face = Face::regular;
     bool password = false;
-    /// In this frame. A text that it did not have before is selected.
+    /// Whether the field gets the keyboard in this frame. If its text has changed meanwhile, all of it is
+    /// selected.
     bool takes_focus = false;
     /// Otherwise Enter leaves the field.
     bool keeps_focus = false;

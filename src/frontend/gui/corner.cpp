@@ -39,7 +39,7 @@ void framed(const FrameLook& look, const Content& content) {
     const ImVec2 corner = ImGui::GetCursorScreenPos();
     const f32 inner_width = room() - 2 * look.padding.x;
 
-    // Its size is known only after the content, which the fill has to lie under.
+    // The frame's size is known only after the content, but the fill has to lie under that.
     ImDrawList& layer = *ImGui::GetWindowDrawList();
     layer.ChannelsSplit(2);
     layer.ChannelsSetCurrent(1);

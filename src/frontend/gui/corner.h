@@ -6,18 +6,18 @@
 namespace frontend::gui {
 
 struct CornerLook {
-    /// Tells it from the others.
+    /// Tells the area from others.
     std::string_view name;
     /// From the corner: to the right, and upwards.
     ImVec2 distance;
-    /// Its rows end there. It is only as large as its content.
+    /// The width at which rows end. The area is only as large as its content.
     f32 max_width = 0;
     /// Otherwise clicks go to what lies under it.
     bool takes_input = true;
 };
 
-/// Has no ground of its own, and does not take the keyboard by appearing. It comes after
-/// `dim_covered_windows`, for which it is no window.
+/// The area has no background, and does not take the keyboard when it appears. Call this after
+/// `dim_covered_windows`, which would take it for a window.
 void corner_area(const CornerLook& look, const Content& content);
 
 struct FrameLook {
@@ -35,7 +35,7 @@ void framed(const FrameLook& look, const Content& content);
 /// The frame's padding lies to the left and right of the text.
 bool framed_button(std::string_view name, TextStyle style, const FrameLook& look, f32 height);
 
-/// Scrolls within that height, and keeps to its end until the user scrolls away from it.
+/// Scrolls within this height, and stays at the end until the user scrolls away from it.
 void following_list(std::string_view name, f32 height, const Content& content);
 
 } // namespace frontend::gui

@@ -11,7 +11,7 @@ namespace frontend::gui {
 
 namespace {
 
-/// Of the number beside a slider's bar.
+/// The width of the number beside a slider's bar.
 constexpr f32 readout_width = 52;
 
 /// The toolkit shows nothing of a name that starts so.
@@ -19,7 +19,7 @@ std::string hidden(std::string_view name) {
     return fmt::format("##{}", name);
 }
 
-/// After one of the toolkit's own fields.
+/// Called after one of the toolkit's own fields, to list it and paint its outline.
 void finish_field(std::string_view name, std::string_view value) {
     const ImRect box = GImGui->LastItemData.Rect;
     list_control(name, value, box);
@@ -49,7 +49,8 @@ int keep_to_rules(ImGuiInputTextCallbackData* edit) {
     return 0;
 }
 
-/// Just before the field. While it is being typed into, the toolkit would keep its own copy of the text.
+/// Called just before the field. If the field is being typed into, the toolkit has a copy of the text, which
+/// is renewed.
 void give_keyboard_to(ImGuiID field, const std::string& text) {
     ImGuiInputTextState* typing = ImGui::GetActiveID() == field ? ImGui::GetInputTextState(field) : nullptr;
     if (!typing) {

@@ -74,7 +74,7 @@ ImFont* add_face(ImFontAtlas& atlas, std::string_view file, unsigned loader_flag
     fallback.MergeMode = true;
     // This flag has a font sized by its em, so that a tall one is not shrunk to our lines' height.
     fallback.FontLoaderFlags = ImGuiFreeTypeLoaderFlags_Bitmap;
-    // It has symbols that the other faces lack.
+    // The monospace font has symbols that the other faces lack.
     add_file(atlas, base::bytes_of(embedded::monospace_font), height / font_height_per_em, fallback);
     for (const base::FileMap& other : system_fonts())
         add_file(atlas, other.bytes(), height / font_height_per_em, fallback);

@@ -36,7 +36,7 @@ void connect(ImGuiPlatformIO& platform_io) {
     };
 }
 
-/// Since its 1.93 the toolkit lets nobody choose it.
+/// From version 1.93 on, the toolkit lets nobody choose this width.
 template <class Shared> void smooth_edges_over(f32 width, Shared& data) {
     if constexpr (requires { data.InitialFringeScale; }) data.InitialFringeScale = width;
 }
@@ -49,7 +49,7 @@ void begin_frame(Context& context, Canvas canvas, Instant now, bool keys_navigat
     io.DisplaySize = ImVec2(canvas.size.width, canvas.size.height) / canvas.scale;
     io.DisplayFramebufferScale = {canvas.scale, canvas.scale};
     const std::chrono::duration<f32> passed = now - std::exchange(context.last_frame, now).value_or(now);
-    // The toolkit divides by it.
+    // The toolkit divides by this.
     io.DeltaTime = std::max(passed.count(), 1e-4f);
     io.ConfigFlags = keys_navigate ? ImGuiConfigFlags_NavEnableKeyboard : ImGuiConfigFlags_None;
     ImGui::NewFrame();

@@ -27,14 +27,15 @@ public:
     Gui(Gui&&) noexcept;
     ~Gui();
 
-    /// The next frame acts on it.
+    /// The next frame acts on the event.
     void offer(const platform::WindowEvent& event);
 
     /// Whether text is being typed.
     bool wants_keyboard() const;
     /// Whether Enter would click a button.
     bool wants_enter() const;
-    /// Enter was pressed for somebody else. A message that has just come is not seen before that has stopped.
+    /// Tells the menus of an Enter that was meant for somebody else. A message that has just come takes no
+    /// keys until the user has stopped pressing any.
     void miss_enter();
     /// Whether a click would land on a window, or close a list.
     bool wants_pointer() const;
@@ -56,7 +57,7 @@ public:
     const std::vector<Element>& elements() const;
 
 private:
-    /// Makes it the toolkit's current one.
+    /// Makes the context the toolkit's current one.
     struct Context& enter() const;
 
     std::unique_ptr<Context> context;

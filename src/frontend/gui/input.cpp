@@ -27,15 +27,15 @@ constexpr std::pair<Key, ImGuiKey> editing_keys[] = {
     {Key::Escape, ImGuiKey_Escape},
 };
 
-/// Goes by the letter on the key, wherever the layout has put it. The release follows at once: the toolkit
-/// then ends its frame before it, and so before Control can be let go too.
+/// Shortcuts go by the letter on the key, wherever the layout has put it. The release follows at once: the
+/// toolkit then ends its frame before it, and so before Control can be let go too.
 void queue_shortcut(ImGuiIO& io, char letter) {
     for (const bool down : {true, false})
         io.AddKeyEvent(static_cast<ImGuiKey>(ImGuiKey_A + letter - 'a'), down);
 }
 
-/// The toolkit goes on from the control that was reached last, which may be in another part of the window, or
-/// scrolled away.
+/// Makes Page Down and the like start in the part that scrolls. The toolkit would go on from the control that
+/// was reached last, which may be elsewhere in the window, or scrolled away.
 void start_paging_in_view(Key key) {
     constexpr Key paging[] = {Key::PageUp, Key::PageDown, Key::Home, Key::End};
     if (std::ranges::count(paging, key) == 0 || !GImGui->NavWindow || is_typing()) return;
@@ -47,7 +47,7 @@ void start_paging_in_view(Key key) {
     if (!reached.IsInverted()) reached.ClipWithFull(ImGui::WindowRectAbsToRel(window, window->InnerRect));
 }
 
-/// While a field that lies behind it is being typed into.
+/// Whether the key is for the message in front, while a field that lies behind it is being typed into.
 bool is_for_message(Key key) {
     return (key == Key::Enter || key == Key::NumpadEnter) && current().on_top && is_typing() &&
            current().is_covered(*GImGui->ActiveIdWindow);

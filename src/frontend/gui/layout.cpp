@@ -9,7 +9,7 @@ namespace frontend::gui {
 
 namespace {
 
-/// Takes that much of the layout's height, the distance to what follows included.
+/// Takes up this much of the layout's height, the distance to what follows included.
 void skip(f32 height) {
     if (height > 0) ImGui::Dummy({0, height - ImGui::GetStyle().ItemSpacing.y});
 }
@@ -97,7 +97,8 @@ void scroll_area(std::string_view name, f32 max_height, const Content& content) 
     ImGui::EndChild();
 }
 
-/// The keyboard brings only the control that it reaches into view. `top` is on the screen.
+/// Scrolls a whole row into view: by itself, the keyboard brings only the control that it reaches. `top` is
+/// where the row starts on the screen.
 void show_whole_row(f32 top) {
     ImGuiWindow* const window = GImGui->CurrentWindow;
     if (GImGui->NavJustMovedToId == 0 || GImGui->NavWindow != window) return;
@@ -119,7 +120,7 @@ void long_list(std::string_view name, size_t count, const std::function<void(siz
         show_whole_row(top);
     };
     if (count == 0) return;
-    // The first row is always shown: those not yet seen are taken to be as high.
+    // The first row is always shown: rows that were not seen yet are taken to be as high.
     show(0);
     const auto height_of = [&](size_t index) {
         return heights.of_row[index] > 0 ? heights.of_row[index] : heights.of_row[0];

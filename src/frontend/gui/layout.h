@@ -15,36 +15,38 @@ using Content = std::function<void()>;
 // Windows
 
 struct WindowLook {
-    /// Tells it from the others, and is its title unless it has one.
+    /// Tells the window from others. Also its title, unless `title` is set.
     std::string_view name;
     std::string_view title;
-    /// Of its content. On a small screen it gets less.
+    /// The width of the content. On a small screen the window gets less.
     f32 width = 380;
-    /// With one, the user can resize it; without, it fits its content. It scrolls when the screen is lower.
+    /// With a height, the user can resize the window; without one, it fits its content. It scrolls when the
+    /// screen is lower.
     f32 height = 0;
-    /// With it, it can be moved, folded and closed; closing clears this.
+    /// If this is set, the window can be moved, folded and closed; closing clears the flag.
     bool* open = nullptr;
-    /// Nothing covers it. It comes unasked, so a field that is being typed into keeps the keyboard, except
-    /// for Enter.
+    /// Whether no other window may cover this one. It comes unasked, so a field that is being typed into
+    /// keeps the keyboard, except for Enter.
     bool on_top = false;
 };
 
-/// In the middle of the screen, until the user moves it.
+/// The window is in the middle of the screen until the user moves it.
 void window(const WindowLook& look, const Content& content);
 
-/// Whether the window has been there for so many seconds without any key; until then it takes none. Asked in
-/// each frame, within the window.
+/// Whether the window has been there for this many seconds while no key was pressed. Until then it takes no
+/// keys. Ask this in each frame, within the window.
 bool was_seen_for(f32 seconds);
 
-/// Whether Escape closes the window now. Asked in each frame, within the window; one with `open` does so
-/// itself.
+/// Whether Escape closes the window now. Ask this in each frame, within the window. A window with `open` does
+/// so itself.
 bool closed_by_escape();
 
 /// Unfolds the window of that name and puts it before the others. One that is not open will open there
 /// anyway.
 void bring_to_front(std::string_view name);
 
-/// At a frame's end: sets the window in front off from all behind it, whose controls then take no click.
+/// Call this at a frame's end. It sets the window in front off from all behind it, whose controls then take
+/// no click.
 void dim_covered_windows();
 
 /// Darkens the console's screens.
@@ -54,7 +56,7 @@ void veil_game();
 struct Screen {
     std::string_view name;
     Content bar, body;
-    /// Null, or what fills the body's ground.
+    /// Null, or the picture behind the body.
     const TextureInfo* picture = nullptr;
     f32 picture_opacity = 1;
 };
@@ -70,14 +72,15 @@ f32 room();
 
 void beside(f32 distance = spacing.x);
 
-/// Otherwise the next thing starts a new row, and the answer is false.
+/// Does what `beside` does if there is room. If not, the next thing starts a new row, and the answer is
+/// false.
 bool beside_if_fits(f32 width, f32 distance = spacing.x);
 
 /// Leaves so much of the row free that what follows, `width` in all, stands at its right end (1) or in its
 /// middle (0.5).
 void align(f32 width, f32 part = 1);
 
-/// More than the usual distance to what follows.
+/// Leaves more than the usual distance to what follows.
 void gap(f32 height);
 
 void separator();
@@ -88,15 +91,15 @@ void section(std::string_view heading);
 /// The content counts as one thing, and can stand beside another. With a width, its rows end there.
 void group(const Content& content, f32 width = 0);
 
-/// Set in behind a guide line.
+/// Indents the content behind a guide line.
 void indented(const Content& content);
 
-/// Across the whole row, with an outline.
+/// The card takes up the whole row, and has an outline.
 void card(Color fill, const Content& content);
 
 // Lists
 
-/// As high as its content; beyond `max_height` it scrolls.
+/// The area is as high as its content; beyond `max_height` it scrolls.
 void scroll_area(std::string_view name, f32 max_height, const Content& content);
 
 /// Shows only the rows that are in view, so that its cost does not grow with `count`. Each row is an
@@ -105,7 +108,7 @@ void long_list(std::string_view name, size_t count, const std::function<void(siz
 
 // Scopes
 
-/// While a false one lives, controls are greyed and take no input.
+/// While an `Enabled` of false lives, controls are greyed and take no input.
 class Enabled {
 public:
     explicit Enabled(bool enabled) { ImGui::BeginDisabled(!enabled); }

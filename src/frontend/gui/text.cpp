@@ -25,7 +25,7 @@ size_t first_character_size(std::string_view text) {
     return ImTextCountUtf8BytesFromChar(text.data(), end_of(text));
 }
 
-/// In bytes.
+/// How many bytes of the text fit.
 size_t part_that_fits(std::string_view text, TextStyle style, f32 width) {
     const char* rest = nullptr;
     font_of(style).CalcTextSizeA(font_height(style.size), width, 0, text.data(), end_of(text), &rest);
@@ -41,7 +41,8 @@ std::string shortened(std::string_view text, TextStyle style, f32 width, Cut cut
     return fmt::format("{}{}", ellipsis, text);
 }
 
-/// At the last space that fits; a word that is wider than a line, and text without spaces, anywhere.
+/// Where to break the text: at the last space that fits. A word that is wider than a line, and text without
+/// spaces, is broken anywhere.
 size_t line_break(std::string_view text, TextStyle style, f32 width) {
     const size_t fitting = part_that_fits(text, style, width + 0.01f);
     if (fitting == text.size()) return fitting;
@@ -82,7 +83,7 @@ void paint_lines(ImDrawList& layer, const Lines& lines, TextStyle style, ImRect 
     }
 }
 
-/// Nothing when it is scrolled away.
+/// Takes up room for the text, and says where. Gives nothing when that is scrolled away.
 std::optional<ImRect> add_text(std::string_view text, ImVec2 size) {
     ImGui::Dummy(size);
     const ImRect box = GImGui->LastItemData.Rect;

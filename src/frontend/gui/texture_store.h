@@ -34,8 +34,8 @@ class TextureStore {
 public:
     Texture add_picture(base::Image image);
 
-    /// Icons are known by their pixels, so none can go out of date. The one that was shown longest ago makes
-    /// room: however many games or offers there are, it is one texture.
+    /// Icons are known by their pixels, so none can go out of date. A new one replaces the one that was shown
+    /// longest ago, so all share one texture, however many games or offers there are.
     TextureRegion place_icon(const IconPixels& pixels);
 
     /// After a frame: all that the presenter has to know, but for the meshes.

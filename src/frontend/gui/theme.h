@@ -52,7 +52,7 @@ inline constexpr Color focus = rgba(140, 180, 255);
 inline constexpr Fills control{rgba(50, 56, 68), rgba(63, 71, 86), rgba(74, 83, 100)};
 inline constexpr Fills quiet_control{rgba(255, 255, 255, 13), rgba(255, 255, 255, 30),
                                      rgba(255, 255, 255, 44)};
-/// Has no ground until the mouse comes.
+/// Has no background until the mouse is over it.
 inline constexpr Fills bare_control{none, rgba(255, 255, 255, 22), rgba(255, 255, 255, 38)};
 inline constexpr Fills accent_control{accent, rgba(88, 143, 250), rgba(50, 105, 214)};
 /// The empty part of a slider, a switch that is off, and the ring of a box without its tick.
@@ -73,7 +73,7 @@ inline constexpr Color failure = rgba(255, 128, 128);
 enum class Face : u8 { regular, strong, monospace, italic };
 
 struct TextStyle {
-    /// Of the em.
+    /// The size of the em.
     f32 size = 13;
     Face face = Face::regular;
     Color color = color::text;
@@ -110,7 +110,7 @@ inline f32 font_height(f32 em) {
     return std::round(em * font_height_per_em);
 }
 
-/// For what the toolkit paints by itself.
+/// Sets the looks of what the toolkit paints by itself.
 void apply_theme(ImGuiStyle& toolkit);
 
 } // namespace frontend::gui

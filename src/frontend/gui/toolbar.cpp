@@ -18,7 +18,8 @@ f32 spare_of(std::span<const Tool> tools) {
     return spare;
 }
 
-/// `extra` is shared out among the tools. A negative one goes by what each can spare.
+/// Shares `extra` points out among the tools. If it is negative, each tool shrinks in proportion to what it
+/// can spare.
 void show_row(std::span<const Tool> tools, f32 extra) {
     for (size_t i = 0; i < tools.size(); ++i) {
         const f32 share = std::floor(extra < 0 ? extra * tools[i].spare / spare_of(tools.subspan(i))

@@ -10,11 +10,11 @@ namespace frontend::gui {
 
 /// One thing in a toolbar.
 struct Tool {
-    /// What it would like.
+    /// The width that the tool would like.
     f32 width = 0;
-    /// With what it gets.
+    /// Shows the tool with the width that it gets.
     std::function<void(f32 width)> show;
-    /// What it can do without: a button, of the space around its text.
+    /// By how much the tool may shrink. A button gives up space around its text.
     f32 spare = 12;
 };
 
@@ -24,7 +24,8 @@ Tool button_tool(std::string name, std::function<void()> click, ButtonLook look 
 
 f32 toolbar_width(std::span<const Tool> tools);
 
-/// At the right end of the row. Where that is too short the tools move closer, and then share several rows.
+/// Shows the tools at the right end of the row. Where that is too short they move closer together, and then
+/// share several rows.
 void toolbar(std::span<const Tool> tools);
 
 } // namespace frontend::gui

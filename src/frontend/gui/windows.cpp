@@ -15,7 +15,7 @@ namespace {
 constexpr f32 title_height = 38;
 constexpr ImVec2 min_resized_size(260, 160);
 
-/// The toolkit shows nothing of it, as the title is ours to paint.
+/// The toolkit does not show a name that starts so. We paint the title.
 std::string id_of(std::string_view name) {
     return fmt::format("###{}", name);
 }
@@ -55,7 +55,7 @@ void decorate(ImGuiWindow& window, std::string_view title, bool* open) {
     ImGui::PopClipRect();
 }
 
-/// Whether the user has moved or resized it on a screen of this size.
+/// Whether the user has moved or resized the window on a screen of this size.
 bool placed_by_user(ImGuiWindow& window) {
     bool is_held = GImGui->MovingWindow == &window || window.ResizeBorderHeld != -1;
     for (const int corner : {0, 1})
@@ -90,7 +90,7 @@ void leave_room_for_corner(const ImGuiWindow& window) {
     ImGui::Dummy({0, std::max(window.Rect().Max.y - window_padding.y - corner->Pos.y, 0.0f)});
 }
 
-/// In its own proportions; what does not fit is cut off on both sides alike.
+/// Keeps the picture's proportions; what does not fit is cut off on both sides alike.
 void paint_covering(const TextureInfo& picture, ImVec2 min, ImVec2 max, f32 opacity) {
     const f32 area_shape = (max.x - min.x) / std::max(max.y - min.y, 1.0f);
     const f32 picture_shape = static_cast<f32>(picture.width) / picture.height;
@@ -102,14 +102,15 @@ void paint_covering(const TextureInfo& picture, ImVec2 min, ImVec2 max, f32 opac
         with_alpha(color::white, base::sat<u8>(std::round(opacity * 255))));
 }
 
-/// Unless a window that is not covered has it, or something is being typed or dragged.
+/// Gives the keyboard to the window in front, unless another that is not covered has it, or something is
+/// being typed or dragged.
 void give_keyboard_to_front(ImGuiWindow* front) {
     const ImGuiWindow* focused = GImGui->NavWindow ? GImGui->NavWindow->RootWindow : nullptr;
     const bool is_in_use = ImGui::IsAnyItemActive() || (focused && !current().is_covered(*focused));
     if (front && !is_in_use) ImGui::FocusWindow(front);
 }
 
-/// Where the last of its painting goes: each part that scrolls has a layer of its own.
+/// The layer that is painted last: each part of a window that scrolls has one of its own.
 ImDrawList& top_layer_of(const ImGuiWindow& window) {
     for (const ImGuiWindow* part : window.DC.ChildWindows | std::views::reverse)
         if (!part->Hidden) return top_layer_of(*part);

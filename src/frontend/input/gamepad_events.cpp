@@ -13,7 +13,7 @@ namespace {
 
 constexpr base::Log logger{"morvek::gamepad"};
 
-/// It closes what lies on top, or opens the menu over the game.
+/// Acts as the Escape key: closes what lies on top, or opens the menu over the game.
 void press_escape(App& app) {
     for (const bool pressed : {true, false}) {
         const platform::KeyEvent event{.key = platform::Key::Escape, .pressed = pressed};
@@ -22,7 +22,8 @@ void press_escape(App& app) {
     }
 }
 
-/// With the sticks, as the left one lets go of the directional pad.
+/// What the console gets from this button. It goes together with the sticks, since a deflected left one lets
+/// go of the directional pad.
 core::PadInput press_of(platform::GamepadButton button, const Gamepads& gamepads) {
     const platform::GamepadState alone{platform::GamepadState::bit_of(button)};
     const core::PadInput press = map_gamepad_to_pad({&alone, 1}, gamepads.pad_bindings, {});

@@ -13,7 +13,8 @@ using platform::GamepadButton;
 using platform::GamepadState;
 using platform::StickPosition;
 
-/// The way from the dead zone's rim to the stick's, as a point of the unit circle.
+/// The stick's direction and strength, as a point of the unit circle. The strength counts from the rim of the
+/// dead zone, inside which there is none.
 std::optional<StickPosition> deflection(StickPosition stick) {
     constexpr f32 dead_zone = 0.1f, live_zone = 0.9f;
     const f32 length = std::sqrt(stick.x * stick.x + stick.y * stick.y);

@@ -17,8 +17,8 @@ struct Gamepads {
     }
 };
 
-/// Buttons add up. A stick at rest leaves the input's alone; otherwise the last gamepad's counts, and a left
-/// stick lets go of the directional pad.
+/// Adds the gamepads' buttons to the input. A stick at rest changes nothing; otherwise the last gamepad's
+/// stick counts, and a left stick lets go of the directional pad.
 core::PadInput map_gamepad_to_pad(std::span<const platform::GamepadState> gamepads,
                                   const PadButtons& bindings, core::PadInput input);
 

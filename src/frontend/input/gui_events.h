@@ -7,13 +7,15 @@ namespace frontend {
 
 struct App;
 
-/// Before anybody else hears of the event. Keys that are meant for the game or for a binding are kept back.
+/// Called before anybody else hears of the event. Keys that are meant for the game or for a binding are kept
+/// back.
 void offer_to_gui(App& app, const platform::WindowEvent& event);
 
-/// One of the keys that click a button.
+/// Whether the key is one that clicks a default button.
 bool is_enter(platform::Key key);
 
-/// Over a running game: for a field that is being typed into, or a message's button.
+/// Whether the menus want this key over a running game: for a field that is being typed into, or a message's
+/// button.
 bool gui_wants_key(const App& app, platform::Key key);
 bool gui_wants_pointer(const App& app);
 

@@ -53,7 +53,7 @@ struct HeldInput {
 /// touch point stay.
 void release_console_input(KeyboardPad& pad);
 
-/// Also of the mouse buttons, the fast-forward key and the microphone.
+/// Also lets go of the mouse buttons, the fast-forward key and the microphone.
 void release_all_input(HeldInput& held);
 
 /// Logs a change.

@@ -33,7 +33,7 @@ bool is_free(const App& app, Key key) {
     return !key_is_bound(app.settings.keys, key);
 }
 
-// Each of the `taken_by` functions does its share of a press, and says whether that was all.
+// Each of the `taken_by` functions does its share of a press, and says whether that uses the press up.
 
 bool taken_by_capture(App& app, Key key) {
     UiState& ui = app.ui;
@@ -85,7 +85,8 @@ display::Layout layout_after(display::Layout layout) {
     return display::Layout::stacked;
 }
 
-/// A large state takes longer than pressing the key again.
+/// Ignores a key that is pressed again in the same frame: saving or loading a large state takes longer than
+/// that.
 void run_state_key(App& app, Key key, void (*save_or_load)(App&)) {
     if (std::exchange(app.held.state_key, key) != key) save_or_load(app);
 }

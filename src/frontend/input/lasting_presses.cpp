@@ -9,7 +9,7 @@ namespace {
 
 using core::PadInput;
 
-/// Beyond the bits of the buttons.
+/// These bits follow those of the buttons.
 constexpr u32 stylus = 1 << 16;
 constexpr std::pair<u32, f32 PadInput::*> axes[] = {
     {1 << 17, &PadInput::circle_x},

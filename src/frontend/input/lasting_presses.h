@@ -11,7 +11,7 @@ namespace frontend {
 /// What the title's last frames were shown. Each button, the stylus and each direction of a stick has a bit.
 struct LastingPresses {
     u32 held = 0, shown = 0;
-    /// Presses that were shown from the last frame on, and from the one before.
+    /// Presses that were first shown in the last frame, and in the one before.
     std::array<u32, 2> begun{};
     /// Presses that came while the one before was still being shown.
     u32 postponed = 0;
@@ -21,10 +21,11 @@ struct LastingPresses {
     u32 fresh = 0;
 };
 
-/// The next frame is shown what an event has pressed, however soon that is let go.
+/// Makes sure that the next frame shows what an event has pressed, however soon that ends.
 void note_presses(LastingPresses& presses, const core::PadInput& before, const core::PadInput& after);
 
-/// The title's next frame: every press lasts for three frames at least, and two are never shown as one.
+/// The input for the title's next frame: every press lasts for three frames at least, and two are never shown
+/// as one.
 core::PadInput with_lasting_presses(LastingPresses& presses, core::PadInput input);
 
 } // namespace frontend

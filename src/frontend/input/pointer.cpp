@@ -14,7 +14,7 @@ namespace frontend {
 
 namespace {
 
-/// From 0 to 1 across the turned picture to the same across the upright one.
+/// Turns a point of the turned picture into one of the upright picture. Both run from 0 to 1.
 CursorPoint turned_back(CursorPoint point, display::Orientation orientation) {
     switch (orientation) {
     case display::Orientation::east: return {point.y, 1 - point.x};

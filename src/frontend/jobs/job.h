@@ -57,7 +57,7 @@ struct RecompileJob {
     Instant started_at;
     std::shared_ptr<base::Guarded<JobStatus>> status = std::make_shared<base::Guarded<JobStatus>>();
     std::shared_ptr<std::atomic<bool>> stop = std::make_shared<std::atomic<bool>>(false);
-    /// The user has been told how it ended.
+    /// Whether the user has been told how it ended.
     bool reported = false;
 };
 

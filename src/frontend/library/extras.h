@@ -44,7 +44,8 @@ void attach_extra(GameExtras& extras, Refused extra);
 /// The encrypted updates and add-on content that the game has to do without: nothing else takes their place.
 std::vector<Refused> missed_extras(const GameExtras& extras);
 
-/// Those in the folder of a game's image, in the order of their names. An extra has none of its own.
+/// Finds the extras in the folder of a game's image, sorted by name. An image that is itself an extra has
+/// none.
 GameExtras find_extras_beside(const std::filesystem::path& image, u64 program_id);
 
 } // namespace frontend

@@ -37,7 +37,7 @@ struct ScanResult {
     std::vector<LibraryEntry> entries;
     /// With or without their game.
     std::vector<ExtraTitle> download_play_programs;
-    /// The folder has others in it, which were not searched.
+    /// Whether the folder has others in it, which were not searched.
     bool has_folders = false;
     /// Why the folder cannot be read, as when its disk is away.
     std::optional<std::string> problem;
@@ -50,7 +50,7 @@ struct StaleLibraries {
 
 struct LibraryState : ScanResult {
     Task<ScanResult> scan;
-    /// After each scan and each recompile.
+    /// Runs after each scan and each recompile.
     Task<StaleLibraries> stale_check;
 };
 

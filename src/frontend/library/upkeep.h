@@ -6,7 +6,7 @@ namespace frontend {
 struct App;
 struct LibraryState;
 
-/// Stops the scan before it. Does nothing while no games folder is set.
+/// Stops an earlier scan. Does nothing while no games folder is set.
 void start_library_scan(App& app);
 
 /// Once a frame.

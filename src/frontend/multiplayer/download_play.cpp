@@ -21,12 +21,13 @@ base::Result<std::filesystem::path> children_folder(const App& app) {
     return temporary / "dlp";
 }
 
-/// The id in the program's own header decides whose saves it opens, and the archive's what it replaces here.
+/// Checks both ids: that in the program's own header decides whose saves it opens, and the archive's which
+/// file it replaces here.
 bool is_offered_child(const std::shared_ptr<const fs::RomImage>& image, u64 offered) {
     const auto cia = fs::parse_cia(image->bytes());
     if (!cia || !cia->belongs_to(offered) || fs::title_kind(cia->title_id) != fs::TitleKind::download_play)
         return false;
-    // As it will be booted: a file can be an archive and a card at once.
+    // The program is checked as it will be booted: a file can be an archive and a card at once.
     const auto program = fs::open_title_image(image);
     return program && program->header.program_id == cia->title_id &&
            program->exheader.program_id == cia->title_id;

@@ -11,14 +11,15 @@ namespace frontend {
 struct App;
 struct LibraryState;
 
-/// What a program that came from a room has in place of the player's saves and card; nothing for the player's
-/// own.
+/// The folder that a program from a room gets in place of the player's saves and card. Nothing for the
+/// player's own programs.
 std::optional<std::filesystem::path> strangers_user_dir(const App& app, const std::filesystem::path& program);
 
 /// The games folder's own copy of a child.
 std::optional<std::filesystem::path> local_copy_of(const LibraryState& library, u64 child);
 
-/// By the offer's place among those that the guest has heard. Nothing happens when there is no such offer.
+/// `index` is the offer's place among those that the guest has heard. Nothing happens when there is no such
+/// offer.
 void join_download_play(App& app, size_t index);
 
 void leave_download_play(App& app);

@@ -18,7 +18,7 @@ constexpr size_t max_room_members = 16;
 
 void report_failed_join(App& app, const base::Error& error) {
     app.ui.message = fmt::format("Could not join the room, {}.", error);
-    // Whoever has typed none is called "Player".
+    // All players who have typed no nickname are called "Player".
     if (error.message.find(core::from_room::nickname_taken) != std::string::npos)
         app.ui.add_message("Type another nickname at the top of the Multiplayer window, and join again.");
 }
@@ -42,7 +42,7 @@ void finish_joining(App& app) {
     if (app.game) relink_room(app);
 }
 
-/// One that is not valid text counts as not set.
+/// A variable that is not valid text counts as not set.
 std::optional<std::string> text_variable(const std::string& name) {
     const auto value = base::environment_variable(name);
     return value && base::is_utf8(*value) ? value : std::nullopt;

@@ -8,8 +8,8 @@ namespace frontend {
 
 struct App;
 
-/// With the name and port of the settings and the password of the window, and joins it. Like `join_room`,
-/// it does nothing while a join is under way.
+/// Opens a room with the name and port of the settings and the password of the window, and joins it. Like
+/// `join_room`, it does nothing while a join is under way.
 void open_room_on_port(App& app);
 
 /// Begins to join. The room that the player is in is left only once the new one has answered.

@@ -10,7 +10,8 @@ base::Result<Presenter> create_with_opengl(const platform::WindowAttributes& att
     TRY(window);
     auto context = platform::GlContext::create(*window);
     TRY(context);
-    // In software, samples more than double a frame's cost and change nothing in upright rectangles.
+    // If OpenGL draws in software, multisampling more than doubles a frame's cost, and changes nothing in
+    // upright rectangles.
     if (multisampled && context->is_software()) return create_with_opengl(attributes, false);
     auto screens = display::GlScreenPresenter::create(platform::gl_get_proc_address);
     TRY(screens);

@@ -8,7 +8,8 @@
 
 namespace frontend {
 
-/// Vulkan's, from the loss of its device until there is a new one. Presenting fails for that reason.
+/// Stands in for Vulkan from the loss of its device until there is a new one. Presenting fails for this
+/// reason.
 struct LostBackend {
     std::string reason;
 };
@@ -34,8 +35,8 @@ struct Presenter {
 base::Result<Presenter> create_presenter(const platform::WindowAttributes& attributes,
                                          display::BackendKind kind);
 
-/// After a `presenter_lost`, the least that may help: a new surface for the window, on which the device and
-/// all that lies there goes on.
+/// Called after a `presenter_lost`. Does the least that may help: gives the window a new surface. The device
+/// and all that lies there stay in use.
 base::Result<void> renew_surface(Presenter& presenter);
 
 /// Gives a Vulkan presenter's window a new device, which has none of the old one's images and textures. Where

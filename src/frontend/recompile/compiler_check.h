@@ -7,7 +7,7 @@
 
 namespace frontend {
 
-/// The computer has no compiler, and has what it takes to fetch this one.
+/// A compiler to fetch, for a computer that has none but has what it takes to fetch this one.
 struct CompilerDownload {
     ZigRelease release;
     std::filesystem::path tools_folder;

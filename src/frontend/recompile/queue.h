@@ -14,7 +14,7 @@ struct Jobs;
 /// A title that waits already, or is being recompiled, is passed over.
 void queue_recompiles(Jobs& jobs, std::span<const RecompileRequest> requests, bool download_allowed);
 
-/// Whether it waits or runs.
+/// Cancels the recompile, whether it is waiting or running.
 void cancel_recompile(Jobs& jobs, u64 title_id);
 
 /// Once a frame: tells of the jobs that have ended, switches the running title to its new code, and starts

@@ -16,7 +16,7 @@ struct Jobs {
 
     /// What a computer without a compiler is offered.
     std::optional<ZigRelease> zig_release = offered_zig_release();
-    /// Serves one start.
+    /// Counts for the next start only.
     bool compiler_download_allowed = false;
     Task<base::Result<CompilerChoice>> compiler_check;
 

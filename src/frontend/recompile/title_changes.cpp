@@ -55,7 +55,7 @@ auto has_path(std::string_view path) {
     return [path](const ChangedModule& module) { return base::equal_ignoring_ascii_case(module.path, path); };
 }
 
-/// Those that the mods replace, add or patch in this partition.
+/// The modules that mods replace, add or patch in this partition.
 Modules modded_modules(const fs::Ncch& partition) {
     if (!partition.overlay) return {};
     const auto view = fs::parse_romfs_level3(partition.overlay->metadata, 0);

@@ -32,8 +32,9 @@ const char* program_of(Downloader downloader) {
 
 base::Command run_downloader(Downloader downloader, const std::string& url, const path& output,
                              std::chrono::seconds limit) {
-    // In the output's folder, as on Windows some read a path wrongly when the user's name has letters of
-    // another language. wget itself limits only its silences, and tries again after each.
+    // Runs in the output's folder: on Windows, some downloaders misread a path when the user's name in it has
+    // letters of another language. The time limit is ours, because wget only limits how long the server is
+    // silent, and then tries again.
     base::Command command{
         .program = program_of(downloader), .working_dir = output.parent_path(), .time_limit = limit + 5s};
     if (downloader == Downloader::Curl)
@@ -75,8 +76,8 @@ Result<std::string> sha256_of(const path& file) {
     return base::digest_text(hash.digest());
 }
 
-/// Of a file that another program is writing. Asked by its name, Windows may tell the size that it had when
-/// it was last closed.
+/// The size of a file that another program is writing. Asked by the file's name, Windows may tell the size
+/// that it had when it was last closed.
 u64 size_so_far(const path& file) {
     const auto opened = base::open_file(file, "rb");
     if (!opened || std::fseek(opened->get(), 0, SEEK_END) != 0) return 0;

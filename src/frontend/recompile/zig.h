@@ -23,14 +23,14 @@ struct ZigRelease {
     std::string sha256;
 };
 
-/// The one that this system is offered. Linux has none: its users have a package manager.
+/// The release that this system is offered. Linux has none: its users have a package manager.
 std::optional<ZigRelease> offered_zig_release();
 
 enum class Downloader : u8 { Curl, Wget, Neither };
 
 Downloader pick_downloader(const recompiler::KeepRunning& keep_running = {});
 
-/// One that was fetched before. Starts nothing.
+/// Finds a Zig that was fetched before. Starts no program.
 std::optional<recompiler::CompilerCommand> find_zig(const ZigRelease& release,
                                                     const std::filesystem::path& tools_folder);
 

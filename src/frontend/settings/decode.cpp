@@ -225,13 +225,13 @@ std::optional<u64> large_console_id(std::string_view line) {
     return id && !std::in_range<i64>(*id) ? id : std::nullopt;
 }
 
-/// What stands for a line that cannot be read. The keys below a table's header must not end up in the table
-/// before.
+/// Takes the place of a line that cannot be read. The keys below a table's header must not end up in the
+/// table before.
 std::string placeholder(std::string_view line, size_t number) {
     return base::trim(line).starts_with('[') ? fmt::format("[unreadable{}]", number) : "";
 }
 
-/// Each line that is no TOML costs itself alone.
+/// Reads all that it can: a line that is no TOML is left out, and the others still count.
 void read_lines(std::string text, SettingsDocument& document) {
     constexpr int max_stumbles = 100;
     u64 large_id = 0;

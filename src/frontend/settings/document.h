@@ -14,7 +14,7 @@ struct SettingsDocument {
 };
 
 /// Forgiving: a missing key takes its default, an unknown key is dropped, and so is a choice that is none of
-/// its words. Any other wrong value or line is a fault, and costs itself alone.
+/// its words. Any other wrong value or line is a fault, and does not affect the others.
 SettingsDocument deserialize_settings(std::string_view text, const Settings& defaults = {});
 
 /// Fails only for a path that is not `is_storable_path`.

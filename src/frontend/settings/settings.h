@@ -37,10 +37,10 @@ struct GameSettings {
 struct Settings {
     /// The folder that the library lists.
     std::optional<std::filesystem::path> games;
-    /// Taken at the next start of the program.
+    /// Takes effect at the next start of the program.
     display::BackendKind renderer = display::BackendKind::Vulkan;
 
-    // Taken when a title starts.
+    // These take effect when a title starts.
     Language language = Language::french;
     bool hardware_rasterizer = true;
     /// How many times the console's resolution the 3D is drawn at.
@@ -92,11 +92,11 @@ struct Settings {
     bool operator==(const Settings&) const = default;
 };
 
-/// Like `==`, but a number that is none equals itself: an edit is a change of bits.
+/// Like `==`, but floats are compared by their bits, so one that is not a number equals itself.
 bool same_settings(const Settings& a, const Settings& b);
 
-/// What has changed from `before` to `now`, down to a single key or a title's single setting, goes over
-/// `onto`.
+/// Copies to `onto` what has changed from `before` to `now`, down to a single key or a title's single
+/// setting.
 void put_changes(const Settings& before, const Settings& now, Settings& onto);
 
 /// A title id as the settings, and the names of files, spell it: 16 upper-case hexadecimal digits.

@@ -22,7 +22,7 @@ using namespace std::chrono_literals;
 
 constexpr base::Log logger{"morvek::settings"};
 
-/// The file holds the user's only copy of something that could not be read.
+/// A settings file that holds the user's only copy of something that could not be read.
 struct Irreplaceable {
     std::filesystem::path path;
     bool warned = false;
@@ -47,7 +47,8 @@ void warn_not_saved(const std::filesystem::path& path, std::string_view reason) 
     logger.warn("could not save the settings to {}, {}", base::path_to_text(path), reason);
 }
 
-/// A backup or a sync may have the file open for seconds. On the disk's thread nobody minds waiting for it.
+/// Tries for some seconds, since a backup or a sync may have the file open. On the disk's thread nobody minds
+/// waiting for it.
 auto insist(const auto& attempt) {
     const auto enough = std::chrono::steady_clock::now() + 5s;
     auto result = attempt();
@@ -57,7 +58,7 @@ auto insist(const auto& attempt) {
     return result;
 }
 
-/// Under a name that is free, unless the same text is kept already.
+/// Copies the file to a free name, unless the same text is kept already.
 base::Result<std::filesystem::path> keep_copy(const std::filesystem::path& path, const std::string& text) {
     const auto first = std::filesystem::path(path).replace_extension("toml.bad");
     std::filesystem::path copy = first;
@@ -91,7 +92,8 @@ std::string notice_of(const std::vector<base::Error>& faults, std::string_view v
                        faults.size() > 1 ? ", and more" : "", fate);
 }
 
-/// Settings kept elsewhere and linked here must stay linked, also while the file there is missing.
+/// Finds the file that links lead to. Settings that are kept elsewhere and linked here must stay linked, also
+/// while the file there is missing.
 base::Result<std::filesystem::path> behind_links(std::filesystem::path path) {
     constexpr int max_chain_length = 40;
     std::error_code code;
@@ -120,7 +122,7 @@ base::Result<void> write_settings(const std::filesystem::path& path, const Setti
     return folder_is_closed ? base::write_file(*file, *text) : replaced;
 }
 
-/// Another copy of the program, or a sync, may have changed the file since.
+/// Adds what has changed in the file since: by another copy of the program, or by a sync.
 base::Result<Settings> with_changes_of_others(const std::filesystem::path& path, const Settings& settings) {
     // Opening a pipe could wait for ever.
     if (!known || known->path != path || !base::is_file(path)) return settings;

@@ -13,7 +13,7 @@ std::optional<std::filesystem::path> settings_path();
 
 struct LoadedSettings {
     Settings settings;
-    /// For the window: some of the file could not be read, and where it is kept.
+    /// Says in the window that some of the file could not be read, and where that is kept.
     std::optional<std::string> notice;
 };
 
@@ -22,12 +22,12 @@ struct LoadedSettings {
 LoadedSettings load_settings();
 
 /// Writes what was changed here since the last time, and leaves the rest to other copies of the program that
-/// share the file. Leaves alone a file that could neither be read nor kept a copy of. A thread
-/// does it soon, so that no frame waits for the disk.
+/// share the file. A file that could neither be read nor copied is left alone. A thread does it soon, so that
+/// no frame waits for the disk.
 void save_settings(const Settings& settings);
 /// Before the program ends: waits until the disk has every change, and tries again what could not be written.
 void finish_saving_settings();
-/// Once for each file in which a save found something that could not be read.
+/// Gives one text for each file in which a save found something that could not be read.
 std::optional<std::string> take_settings_notice();
 
 } // namespace frontend

@@ -37,7 +37,7 @@ base::Result<void> copy_whole(const files::path& source, const files::path& targ
     return base::rename_file(temporary, target);
 }
 
-/// A folder that is there can still be closed: one start as root leaves it to root.
+/// A folder may exist and still be closed to us: after one start as root, it belongs to root.
 base::Result<void> try_to_write_in(const files::path& folder) {
     // Another copy of the program may start at the same moment.
     const files::path trial = folder / fmt::format(".trial-{}", base::own_process_id());

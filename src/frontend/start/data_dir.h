@@ -9,8 +9,8 @@ namespace frontend {
 /// `--data` as it was given, else the user's data folder, if the system has one.
 std::optional<std::filesystem::path> choose_data_dir(const CommandLine& args);
 
-/// These two log a failure, and give what the window tells of it. A folder or file that is there but cannot
-/// be written to is one.
+/// These two log a failure, and give what the window tells of it. They also fail if the folder or file exists
+/// but cannot be written to.
 std::optional<std::string> make_data_dir(const std::filesystem::path& data_dir);
 std::optional<std::string> check_settings_file();
 

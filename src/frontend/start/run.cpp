@@ -112,7 +112,7 @@ int run(std::span<const std::string> arguments, const contract::LinkedTitle* lin
     const auto ran = app.args.headless ? run_headless(app, *app.args.headless) : run_in_window(app);
     if (!ran) {
         base::journal().add(base::log_seconds(), base::LogLevel::error, "morvek", ran.error().message);
-        // It would stand there frozen until the message is dismissed.
+        // The window would stand there frozen until the message is dismissed.
         close_window(app);
         complain(ran.error().message, wants_window);
     }

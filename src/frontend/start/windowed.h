@@ -9,8 +9,8 @@ namespace frontend {
 
 struct App;
 
-/// Until the user closes the window. Fails when there can be no window, when the title on the command line
-/// does not start, and when nothing can be presented any more.
+/// Runs until the user closes the window. Fails when there can be no window, when the title on the command
+/// line does not start, and when nothing can be presented any more.
 base::Result<void> run_in_window(App& app);
 
 void on_window_event(App& app, const platform::WindowEvent& event);

@@ -17,7 +17,7 @@ namespace ui_command {
 
 struct StartGame {
     std::filesystem::path path;
-    /// The user knows that another program plays on the save.
+    /// Whether the user knows that another program plays on the save.
     bool shares_save = false;
 };
 struct Recompile {
@@ -30,7 +30,7 @@ struct RecompileWithDownload {
 struct OpenModsFolder {
     u64 title_id = 0;
 };
-/// Whether it waits or runs.
+/// Cancels a recompile, whether it is waiting or running.
 struct CancelRecompile {
     u64 title_id = 0;
 };
@@ -57,7 +57,7 @@ struct BackToLibrary {};
 struct ToggleFullscreen {};
 struct CopyProblemReport {};
 struct Quit {};
-/// Saves them too.
+/// Also saves the settings.
 struct ApplySettings {};
 /// Closes the title's software keyboard.
 struct KeyboardAnswer {

@@ -55,7 +55,7 @@ struct UiFrame {
     /// Also absent for the test pattern.
     std::optional<u64> title;
     bool fast_forward = false;
-    /// By F1, and nothing else holds it.
+    /// Whether F1 has paused the game, and nothing else holds it.
     bool paused = false;
     /// Null unless the title waits for text.
     const core::KeyboardRequest* keyboard_request = nullptr;
@@ -67,7 +67,7 @@ struct UiFrame {
     // What the hooks want shown over the game.
     std::vector<TouchMark> touch_marks;
     std::optional<PointerMark> pointer_mark;
-    /// Points to one pixel of the bottom screen.
+    /// How many points a pixel of the bottom screen takes up.
     f32 bottom_scale = 1;
     std::optional<std::string> corner_text, banner_text;
 
@@ -75,9 +75,9 @@ struct UiFrame {
     std::optional<RoomView> room_view;
     bool joining_room = false;
 
-    // The windows' answer.
+    // What the windows ask for.
     std::vector<UiCommand> commands;
-    /// The chat has taken keyboard and mouse from the game in this frame.
+    /// Whether the chat has taken keyboard and mouse from the game in this frame.
     bool chat_opened = false;
 };
 

@@ -6,7 +6,7 @@ namespace frontend {
 
 namespace {
 
-/// Settings are edited in place, and applied and saved in the frame in which they were.
+/// Settings are edited in place. They are applied and saved in the same frame.
 void show_and_apply(UiFrame& frame, void (*show)(UiFrame&)) {
     const Settings before = frame.settings;
     show(frame);

@@ -6,7 +6,7 @@
 
 namespace frontend {
 
-/// Inside a frame of the GUI.
+/// Called within a frame of the GUI.
 void show_menus(UiFrame& frame);
 
 } // namespace frontend

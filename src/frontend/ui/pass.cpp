@@ -112,7 +112,7 @@ display::ScreenImages screens_to_present(App& app) {
 bool fails_for_good(WindowState& window, const base::Result<void, display::PresentError>& result,
                     Instant now) {
     constexpr std::chrono::seconds patience{2};
-    // The computer may have slept since the first.
+    // Fewer failures than this in all that time may only mean that the computer has slept.
     constexpr u32 least = 10;
     if (result) window.failing_since.reset();
     if (result || result.error().passing) return false;
@@ -134,7 +134,7 @@ bool ui_pass(App& app) {
     }
     const display::OverlayFrame overlay = handle_ui_commands(app, presenter.window);
     const bool changes_textures = !overlay.texture_updates.empty() || !overlay.textures_to_free.empty();
-    // The hooks' pictures change as they like.
+    // The hooks' pictures may change at any time, so the window is drawn again.
     if (app.hook_display.frame_shown) app.window.shown.reset();
     const bool changes = changes_picture(app.window, picture_of(app, overlay));
     if (!changes && !changes_textures) return false;

@@ -10,8 +10,8 @@ namespace frontend {
 struct App;
 struct WindowState;
 
-/// Says whether it had anything to draw, which is always so without a window. One that lost its surface gets
-/// a new one; one whose GPU is lost gets a new device, and the title goes on in software. Where Vulkan shows
+/// Says whether it had anything to draw; without a window, always. A window that lost its surface gets a new
+/// one. If its GPU is lost, it gets a new device, and the title goes on in software. Where Vulkan shows
 /// nothing any more, OpenGL does.
 bool ui_pass(App& app);
 

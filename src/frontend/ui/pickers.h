@@ -20,7 +20,7 @@ struct OpenPicker {
 };
 
 struct Pickers {
-    /// A test puts its own user in.
+    /// A test puts in a function that answers for the user.
     std::function<decltype(platform::show_picker)> show = platform::show_picker;
     std::vector<OpenPicker> open;
 };

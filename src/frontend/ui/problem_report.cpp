@@ -65,7 +65,7 @@ std::string without_addresses(std::string_view text) {
     return kept;
 }
 
-/// What stands between quotes, where a backslash takes the next character's meaning.
+/// Leaves out the text between quotes. Within them, a backslash belongs to the character after it.
 std::string without_quoted_text(std::string_view text) {
     std::string kept;
     for (size_t at = 0; at < text.size(); ++at) {
@@ -85,7 +85,7 @@ std::string without_secrets(std::string line) {
         std::string home = base::environment_variable(variable).value_or("");
         if (home.size() < 2) continue;
         replace_all(line, home, "~");
-        // As it stands in quotes.
+        // In quotes, the folder has its backslashes doubled.
         replace_all(home, "\\", "\\\\");
         replace_all(line, home, "~");
     }
@@ -93,7 +93,7 @@ std::string without_secrets(std::string line) {
     return line.find("keyboard: ") == line.npos ? line : without_quoted_text(line);
 }
 
-/// Longer than any in the text, which could end the block otherwise.
+/// A fence that is longer than any in the text, which could end the block otherwise.
 std::string fence_for(std::string_view text) {
     size_t run = 0, longest = 2;
     for (const char letter : text) {

@@ -35,7 +35,7 @@ struct GameSettingsTarget {
 struct KeyboardEdit {
     core::KeyboardRequest shown;
     std::string text;
-    /// Since nothing lies over it.
+    /// Whether the field has the keyboard. It gets it whenever nothing lies over it any more.
     bool has_keyboard = false;
 };
 
@@ -52,9 +52,9 @@ struct UiState {
     std::optional<std::string> message;
     std::optional<Notice> notice;
     std::optional<FaultReport> fault_report;
-    /// They wait for the user to say whether a compiler may be downloaded.
+    /// Recompiles that wait for the user to say whether a compiler may be downloaded.
     std::optional<std::vector<RecompileRequest>> recompile_prompt;
-    /// The game waits for the user to say whether it may start, as another program plays on its save.
+    /// A game that waits for the user to say whether it may start, as another program plays on its save.
     std::optional<std::filesystem::path> shared_save_prompt;
 
     /// The row of the bindings that waits for a key, or for a gamepad button.
@@ -72,7 +72,7 @@ struct UiState {
     Task<base::Result<base::Image>> background_decode;
     gui::Texture background_texture;
 
-    /// Below the message that is shown, so that neither is lost.
+    /// Adds the text below the message that is shown, so that neither is lost.
     void add_message(const std::string& text) {
         message = message ? fmt::format("{}\n\n{}", *message, text) : text;
     }

@@ -10,7 +10,7 @@ namespace frontend {
 
 namespace {
 
-/// From 0 to 1 across the upright picture to the same across the turned one.
+/// Turns a point of the upright picture into one of the turned picture. Both run from 0 to 1.
 CursorPoint turned(CursorPoint point, display::Orientation orientation) {
     switch (orientation) {
     case display::Orientation::east: return {1 - point.y, point.x};

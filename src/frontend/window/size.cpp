@@ -20,13 +20,14 @@ Size room_on(const platform::Monitor& monitor) {
     return {monitor.size.width * share.width, monitor.size.height * share.height};
 }
 
-/// It may come closer to the edge, or 1,080 lines would hold the two screens only once.
+/// A whole multiple may come closer to the monitor's edges. If not, 1,080 lines would hold the two screens
+/// only once.
 f64 largest_multiple(Size size, const platform::Monitor& monitor) {
     constexpr f64 share = 0.9;
     return std::floor(share * std::min(monitor.size.width / size.width, monitor.size.height / size.height));
 }
 
-/// Both sizes are before the monitor's enlargement.
+/// Makes the size fit the monitor. Both sizes are before the monitor's enlargement.
 Size fitted(Size size, const platform::Monitor& monitor) {
     constexpr Size smallest{320, 360};
     const f64 factor = std::max(monitor.scale_factor, 1.0f);

@@ -12,15 +12,17 @@ display::ScreenView screen_view(const App& app);
 
 SizedFor size_in_force(const App& app);
 
-/// For the layout and scale in force. Unless the scale is from the command line, it is made to fit `monitor`,
-/// whose scale factor also enlarges it.
+/// The size for the layout and scale in force. Unless the scale is from the command line, the window is made
+/// to fit `monitor`, whose scale factor also enlarges it.
 platform::PixelSize window_size_for_layout(const App& app, std::optional<platform::Monitor> monitor);
 
-/// After the effective settings have changed. A size that the user has dragged stays unless what it was made
-/// for did; a maximised window keeps its size, a fullscreen one until it is a window again.
+/// Called after the effective settings have changed. A size that the user has dragged stays unless the layout
+/// or scale has changed. A maximised window keeps its size, and a fullscreen one is resized when it is a
+/// window again.
 void resize_window_for_layout(App& app);
 
-/// A new window is made to fit the monitor that it turns out to be on. One that is dragged to another stays.
+/// Makes a new window fit the monitor that it turns out to be on. One that is dragged to another monitor
+/// keeps its size.
 void on_monitor_entered(App& app, const platform::Monitor& monitor);
 
 void toggle_fullscreen(App& app);

@@ -36,10 +36,10 @@ struct ShownPicture {
 };
 
 struct WindowState {
-    /// Neither is there in a headless run. The presenter goes first.
+    /// Neither exists in a headless run. The presenter is destroyed first.
     std::optional<platform::EventLoop> event_loop;
     std::optional<Presenter> presenter;
-    /// There is one with the presenter.
+    /// Exists whenever there is a presenter.
     std::optional<gui::Gui> gui;
     /// Nothing when the window has to be drawn whatever it showed.
     std::optional<ShownPicture> shown;
@@ -52,7 +52,7 @@ struct WindowState {
     std::optional<base::Result<void>> ending;
 
     SizedFor sized_for;
-    /// It was made to fit the primary monitor, and may open on another.
+    /// Whether the size was made to fit the primary monitor, while the window may open on another.
     bool monitor_is_guessed = false;
     bool maximized_before_fullscreen = false;
     bool resize_after_fullscreen = false;

@@ -41,7 +41,7 @@ gui::TextStyle nickname_style(const ChatMessage& message) {
     return {12, Face::strong, message.mine ? accent : others};
 }
 
-/// Of the panel's content.
+/// The width of the panel's content.
 f32 panel_width() {
     return std::clamp(gui::screen_size().x - 4 * margin, 236.0f, 376.0f);
 }

@@ -6,7 +6,8 @@ namespace {
 
 constexpr f32 field_width = 260;
 
-/// The one that is clicked, if any. The last confirms the text, and only it depends on the text.
+/// Shows the buttons, and gives the one that is clicked, if any. The last one confirms the text, and works
+/// only if that is `acceptable`.
 std::optional<size_t> keyboard_buttons(std::span<const std::string> texts, bool acceptable) {
     std::optional<size_t> clicked;
     std::vector<gui::Tool> buttons;

@@ -24,7 +24,7 @@ std::vector<RecompileRequest> outdated_titles(const UiFrame& frame) {
     return requests;
 }
 
-/// They come and go.
+/// These buttons come and go with the recompiles.
 std::vector<gui::Tool> recompile_tools(UiFrame& frame) {
     std::vector<gui::Tool> tools;
     if (const size_t waiting = frame.waiting_recompiles.size(); waiting > 0)
@@ -57,7 +57,7 @@ void folder_label(const Settings& settings, f32 width) {
 }
 
 /// The usual tools stand at the right end, or in a row of their own where they would leave the folder no
-/// room. The others take from the folder's, so that the games do not move when one comes.
+/// room. The recompile buttons take their room from the folder, so that the games do not move when one comes.
 void top_bar(UiFrame& frame) {
     constexpr f32 min_folder_width = 90, clearance = 14;
     const std::vector<gui::Tool> usual = usual_tools(frame);

@@ -6,7 +6,7 @@
 
 namespace frontend {
 
-/// Text that stands over the picture needs one of its own.
+/// The background of text that stands over the picture.
 inline constexpr gui::Color ground_over_picture = gui::with_alpha(gui::color::bar, 217);
 
 /// Once in each frame of the library: brings `background_texture` a step closer to the `wanted` file. A file

@@ -10,7 +10,7 @@ namespace frontend {
 
 namespace {
 
-/// Of a name, a publisher and the marks. Whatever is lower stands in the middle of it.
+/// The height of a name, a publisher and the marks. Whatever is lower is centred in it.
 constexpr f32 usual_height = 58;
 /// Around the icon, and after the last action.
 constexpr f32 inset = (usual_height - gui::icon_side) / 2;
@@ -142,7 +142,7 @@ void row_content(UiFrame& frame, const LibraryEntry& entry) {
     if (actions.empty()) return;
 
     if (one_row) gui::beside();
-    // They keep the same distance from the card's edges as the icon does.
+    // The actions keep the same distance from the card's edges as the icon does.
     gui::align(gui::room() - inset);
     const auto show_actions = [&] {
         if (one_row) gui::gap((usual_height - gui::control_height) / 2);

@@ -16,10 +16,11 @@ void message_buttons(UiState& ui) {
     const auto dismiss = [&] {
         ui.message.reset();
         ui.fault_report.reset();
-        // Its button has taken the keyboard from a title's field, unless one over that is being typed into.
+        // The message's button has taken the keyboard from the title's own text field, unless a field over
+        // that one is being typed into.
         if (ui.keyboard && !ui.multiplayer_open && !ui.cheats_open) ui.keyboard->has_keyboard = false;
     };
-    // It comes unasked, while keys may be pressed for the game.
+    // A message comes unasked, while keys may be pressed for the game.
     constexpr f32 seconds_to_see_it = 0.5f;
     const bool was_seen = gui::was_seen_for(seconds_to_see_it);
     buttons.push_back(gui::button_tool(

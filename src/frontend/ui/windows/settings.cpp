@@ -39,7 +39,7 @@ void path_row(UiFrame& frame, const OptionalPath& shown, UiCommand command, f32 
     if (gui::button(choose)) frame.commands.push_back(std::move(command));
 }
 
-/// Beside the label when there is room for a name and two buttons, else below it.
+/// The picture's row stands beside its label if there is room for a name and two buttons, else below it.
 void picture_label(std::string_view text) {
     constexpr f32 min_row_width = 400;
     if (gui::room() >= min_row_width)

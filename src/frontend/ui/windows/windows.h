@@ -9,7 +9,7 @@
 
 namespace frontend {
 
-/// What a button does that asks for the command.
+/// Makes the function for a button that asks for the command.
 inline std::function<void()> queuing(UiFrame& frame, UiCommand command) {
     return [&frame, command = std::move(command)] { frame.commands.push_back(command); };
 }
