@@ -218,7 +218,7 @@ TEST_CASE_FIXTURE(Scenes, "a transfer between any two formats and layouts gives 
             const VramBuffer output{0x2000, 32u >> (halving >= 1), 32u >> (halving == 2), formats % 5,
                                     way >= 6};
             scenes.both([&](WatchedScene& scene) { scene.transfer(input, output, way / 3 % 2, halving); });
-            // It stayed on the GPU: guest memory gets it only when somebody looks.
+            // The result stayed on the GPU: guest memory gets it only when somebody looks.
             CHECK(scenes.hardware.memory.read_watches.contains(output.address()));
             REQUIRE(scenes.first_difference(output.offset, output.size()) == -1);
         }
@@ -235,7 +235,7 @@ TEST_CASE_FIXTURE(Scenes, "what the console writes unannounced over drawn rows o
     });
     CHECK(scenes.first_difference(0, target.size()) == -1);
 
-    // And the picture learns of it.
+    // The GPU's picture has the written bytes too.
     scenes.both([&](WatchedScene& scene) {
         scene.aim_at(target);
         scene.paint({0, 1, 0, 1}, green);

@@ -11,7 +11,7 @@ enum MemoryType : u32 { unreachable, local, coherent, cached, type_count };
 
 constexpr u64 descriptor_alignment = 256, image_alignment = 64 << 10;
 constexpr u8 rubbish = 0xA7;
-/// Of each allocation. The tests' small pictures reach no further.
+/// How much of each allocation is filled with it. The tests' small pictures reach no further.
 constexpr u64 max_rubbish_bytes = 2 << 20;
 
 struct Allocation {

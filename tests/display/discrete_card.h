@@ -4,7 +4,7 @@
 
 #include "display/vulkan/renderer_device.h"
 
-/// For a device on which nothing was made yet, and one at a time. Afterwards its images need memory that
+/// Works for one device at a time, on which nothing was made yet. Afterwards its images need memory that
 /// cannot be mapped, cached memory shows the GPU's writes only once it is invalidated, new memory holds
 /// rubbish, and a descriptor's offset that is no multiple of 256 fails the test.
 void imitate_discrete_card(display::RendererDevice& device);

@@ -60,7 +60,7 @@ std::vector<Sample> samples_of(Canvas& canvas) {
     return samples;
 }
 
-/// Nothing else lies there.
+/// Whether the bytes behind the buffers are still 0, since nothing lies there.
 bool is_clear_behind_buffers(Canvas& canvas) {
     const u32 size = 4 * canvas.width * canvas.height;
     const auto is_clear = [&](u32 start, u32 end) {

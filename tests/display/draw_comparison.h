@@ -17,9 +17,9 @@ struct Canvas : RasterScene {
     void set_viewport(i32 x, i32 y, u32 viewport_width, u32 viewport_height);
     u32 depth_size() const;
 
-    /// Both buffers, with memory fills.
+    /// Clears both buffers with memory fills.
     void clear();
-    /// Both buffers in their present formats, as the processor would write them.
+    /// Fills both buffers in their present formats, as the processor would write them.
     void fill_with_noise(SceneRandom& random);
 
     /// Every lookup table gets a wavy curve of its own.
@@ -33,7 +33,7 @@ std::vector<gpu::ShadedVertex> on_grid(std::vector<gpu::ShadedVertex> vertices);
 
 struct Difference {
     u64 pixels = 0;
-    u64 drawn = 0; ///< that do not have the colour of `Canvas::clear`
+    u64 drawn = 0; ///< pixels that do not have the colour of `Canvas::clear`
     u64 wrong = 0;
 
     /// At most 0.15 % of the pixels.
@@ -45,11 +45,11 @@ class DrawComparison {
 public:
     explicit DrawComparison(u32 scale);
 
-    /// A pixel is wrong when a channel is more than 4 of 255 off, plus `steps` of a 16-bit format's; or when
-    /// its depth or stencil differs. Keeps both pictures and their difference under the name.
+    /// A pixel is wrong when a channel is off by more than 4 of 255 and `steps` steps of a 16-bit format; or
+    /// when its depth or stencil differs. Keeps both pictures and their difference under the name.
     Difference compare(std::string_view name, const std::function<void(Canvas&)>& scene, u32 steps = 1);
 
-    /// The one that the last draw used.
+    /// The pipeline that the last draw used.
     static VkPipeline bound_pipeline();
 
 private:

@@ -28,7 +28,7 @@ void show_every_fragment(Registers& registers) {
     registers[reg::color_buffer_format] = 0;
 }
 
-/// Of states whose picture shows little but how each side rounds.
+/// Changes settings under which the picture shows little but how each side rounds.
 void avoid_magnified_rounding(Registers& registers) {
     // Noise that is finer than the pixels, or that reads far outside its table at a negative frequency.
     registers[reg::proctex_noise_frequency] &= 0x3FFF3FFF;

@@ -242,7 +242,7 @@ void stencil_and_blending(Canvas& canvas) {
     draw(canvas, random.triangles(6, 0.8f));
 }
 
-/// A sprite at the depth of its panel, for each way to map depth; then a floor that passes the eye.
+/// A sprite at the depth of its panel, for each way to map depth; then a floor that reaches behind the eye.
 void depths(Canvas& canvas) {
     Registers& registers = canvas.registers;
     registers[reg::depth_color_mask] = nearer_wins;
@@ -315,7 +315,7 @@ void vertex_formats(Canvas& canvas) {
     list.write(reg::fixed_attribute_index, 0).run(canvas.gpu, canvas.view);
 }
 
-/// Seen for the first time, seen again and kept on the GPU, and then rewritten.
+/// Vertex arrays are seen for the first time, seen again and kept on the GPU, and then rewritten.
 void arrays_that_change(Canvas& canvas) {
     for (const f32 x : {-0.9f, 0.1f}) {
         CommandListBuilder list =

@@ -186,7 +186,7 @@ TEST_CASE_FIXTURE(Pipelines, "generic pipelines are built ahead where blending i
         restart();
         REQUIRE(eventually([&] { return log.count("while drawing went on") == before + expected; }));
     }
-    // They are the very ones that draws fall back on.
+    // The listed keys are the very ones that draws fall back on.
     std::unordered_set<PipelineKey, PipelineKeyHash> fallbacks;
     for (const PipelineKey& key : list_pipeline_keys(true)) {
         CHECK(generic_key(key) == key);

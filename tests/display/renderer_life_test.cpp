@@ -87,8 +87,8 @@ struct TitleScene {
     VramBuffer target, picture;
     u32 depth_offset;
     bool has_picture, shares_depth;
-    u32 draws;  ///< a bit for each that uses depth
-    u32 halves; ///< a bit for each that covers only one
+    u32 draws;  ///< a bit for each draw that uses depth
+    u32 halves; ///< a bit for each draw that covers only one half
 };
 
 void plain_frame(WatchedScene& scene, u32 color) {
@@ -136,7 +136,7 @@ TEST_CASE_FIXTURE(
     CHECK(tally.uploads == first.uploads);
     CHECK(tally.images == first.images);
 
-    // The transfer has brought its result along.
+    // The transfer has already fetched its result, so looking at it submits nothing.
     CHECK(scenes.first_difference(shown.offset, shown.size()) == -1);
     CHECK(tally.submits == 6);
 

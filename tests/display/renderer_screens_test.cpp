@@ -39,7 +39,7 @@ struct Screen : TwinScenes {
         return locate().value();
     }
 
-    /// Of the screen, in the picture's own pixels.
+    /// A pixel of the screen; x and y count the picture's own pixels.
     u32 pixel(const CpuPicture& picture, u32 x, u32 y) {
         REQUIRE(picture.rgba);
         const u32 scale = renderer().scale();
@@ -139,7 +139,8 @@ TEST_CASE_FIXTURE(OnLavapipe,
 }
 
 TEST_CASE_FIXTURE(OnLavapipe, "the picture in between has each draw's twin in place of the draw") {
-    // These twins differ in their vertices, which a renderer that shades by itself takes from the first.
+    // The two draws differ in their vertices. A renderer that shades by itself would use those of the first
+    // for both.
     const ScopedVariable on_cpu("MORVEK_CPU_SHADERS", "1");
     Screen screen(1, vulkan.open_device());
     Renderer& renderer = screen.renderer();

@@ -132,11 +132,11 @@ struct VertexStage : ValidatedVulkan {
         return {device, pipeline};
     }
 
-    /// The test case runs once for each.
+    /// Makes the test case run once with translated programs, and once with interpreted ones.
     void translate_or_interpret() {
         SUBCASE("translated") {}
         SUBCASE("interpreted") {
-            // It has its outputs among its other registers.
+            // The interpreter has its outputs among its other registers.
             std::string text(embedded::interpreter_text);
             constexpr std::string_view placement = "#include \"gpu/shader/glsl/placement.glsl\"\n";
             text.replace(text.find(placement), placement.size(), embedded::placement_text);

@@ -82,7 +82,7 @@ struct WatchedScene : RasterScene {
                              output.format << 12 | halving << 24);
     }
 
-    /// As the processor reads them.
+    /// The bytes as the processor reads them.
     std::vector<u8> read(u32 offset, u32 size) {
         std::vector<u8> bytes(size);
         for (u32 i = 0; i < size; ++i) bytes[i] = bus_read8(memory, memory::vram_virtual_base + offset + i);

@@ -37,7 +37,8 @@ struct Lavapipe : ValidatedVulkan {
     Instance& instance = *device->instance;
     VkPhysicalDevice physical = device->physical;
 
-    /// Dynamic blending, dynamic logic operation, logic operation, statistics, cache control.
+    /// A digit for each: dynamic blending, dynamic logic operation, logic operation, statistics, cache
+    /// control.
     std::string capabilities() const {
         const auto made = *create_renderer_device(device->instance, {physical, 0});
         return fmt::format("{:d}{:d}{:d}{:d}{:d}", made->dynamic_blend, made->dynamic_logic_op,

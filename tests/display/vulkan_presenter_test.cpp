@@ -10,7 +10,7 @@ using namespace display;
 
 namespace {
 
-/// Of a window of 400 by 480.
+/// What is expected in a window of 400 by 480.
 auto screens_in(Rgb top, Rgb bottom) {
     return [=](u32 x, u32 y) { return y < 240 ? top : x >= 40 && x < 360 ? bottom : black; };
 }

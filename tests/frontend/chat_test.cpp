@@ -43,7 +43,7 @@ struct Relay {
         return shared.with([](const ChatShared& chat) { return chat; });
     }
 
-    /// Once the client has taken all of the lines.
+    /// What the client shows once it has taken all of the lines.
     ChatShared after(const std::string& lines) {
         say(fmt::format("{}USERS {}\n", lines, ++mark));
         REQUIRE(eventually([&] { return seen().users == mark; }));

@@ -161,7 +161,7 @@ TEST_CASE(
     app.settings.microphone = MicrophoneChoice::Computer;
     apply_settings(app);
     CHECK(eventually([&] { return hear(*microphone) == level; }));
-    // Titles switch it off and on for each recording.
+    // Titles switch the microphone off and on for each recording.
     for (int i = 0; i < 100; ++i) {
         sample(false);
         CHECK(hear(*microphone) == Samples{0, 0, 0});

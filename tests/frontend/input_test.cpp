@@ -32,7 +32,7 @@ void act(Playing& playing, std::string_view word) {
     on_window_event(app, KeyEvent{key_named(word.substr(1)).value(), word[0] != '-', word[0] == '*'});
 }
 
-/// All that is not as at the start.
+/// Lists all that is not as at the start.
 std::string outcome(Playing& playing) {
     const App& app = playing.app;
     const PadInput input = keyboard_input(app.held.keyboard_pad);

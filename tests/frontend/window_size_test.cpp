@@ -83,7 +83,8 @@ TEST_CASE_FIXTURE(Playing,
     CHECK(size_on(laptop) == PixelSize{550, 660});
     CHECK(size_on(large) == PixelSize{550, 660});
 
-    // From the middle of these, it would reach below the one and to the right of the other.
+    // A large window in the middle of these monitors would reach below the first and to the right of the
+    // second.
     for (const PixelSize tight : {PixelSize{1920, 1080}, PixelSize{1000, 2000}}) {
         app.window.monitor_is_guessed = true;
         CHECK(size_on({tight}) == PixelSize{550, 660});

@@ -214,7 +214,7 @@ TEST_CASE_FIXTURE(Pictures, "only what places a vertex is blended, and no index"
     CHECK(picture({0.25f}, indexed) == Places{not_blended});
     CHECK(picture({0.35f}, indexed).front() == doctest::Approx(0.3));
 
-    // Beside a motion, the others are this picture's, however far they have jumped.
+    // When one uniform is blended, the others keep this picture's values, however far they have jumped.
     unit.float_uniforms[place][2] = 0.5f;
     unit.float_uniforms[color][2] = unit.float_uniforms[indexed][2] = 77.7f;
     FloatUniforms expected = unit.float_uniforms;

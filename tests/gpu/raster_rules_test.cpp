@@ -202,11 +202,11 @@ TEST_CASE("a picture shows nothing of its border, at any angle and in perspectiv
             return Vec4{a * x - b * y, a * y + b * x, -0.5f, 1};
         }));
     }
-    // Its corners lie on whole pixels, so each pixel along its edges has its centre on them.
+    // The quad's corners lie on whole pixels, so each pixel along its edges has its centre on them.
     CHECK(!has_border(flat_quad(-0.5f, -0.5f, 0.5f, 0.5f), [](f32 a, f32 b) {
         return Vec4{a - b, a + b, -0.5f, 1};
     }));
-    // Leaning so little, its edges pass many centres closely.
+    // A quad that leans so little has edges that pass many centres closely.
     for (const f32 sixteenths : {1, 2, 3}) {
         INFO("leaning by ", sixteenths, "/16 pixel");
         CHECK(!has_border(flat_quad(-63.0f / 128, -63.0f / 128, 65.0f / 128, 65.0f / 128), [=](f32 a, f32 b) {

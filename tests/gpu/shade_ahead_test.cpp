@@ -38,7 +38,7 @@ struct Script : RasterScene {
         list.set_uniforms(reg::vertex_unit, 0, {&by, 1});
     }
 
-    /// From `first` up to `first + spread`.
+    /// Draws with random indices from `first` up to `first + spread`.
     void draw_indexed(u32 count, u32 first, u32 spread) {
         const u32 offset = index_offset + 0x1000 * index_buffers++;
         for (u32 k = 0; k < count; ++k) {

@@ -25,7 +25,7 @@ struct InGame : Clicking {
         run_frames(10);
     }
 
-    /// Windows gives it back with its own line ends.
+    /// Leaves out the line ends that Windows puts into the clipboard's text.
     static std::string clipboard() {
         std::string text = platform::clipboard_text();
         std::erase(text, '\r');

@@ -261,7 +261,8 @@ TEST_CASE_FIXTURE(Clicking,
     click("Cancel the 1 waiting");
     CHECK(take_command<ui_command::CancelWaitingRecompiles>());
 
-    // Not one that runs or waits, nor one twice; one that has failed, again.
+    // Titles that are being recompiled or wait for it are left out, and none comes twice. One that has failed
+    // is tried again.
     for (LibraryEntry& entry : std::span(app.library.entries).subspan(1, 5)) entry.stale = true;
     app.library.entries[5].program_id = entries[1].program_id;
     click("Recompile outdated (2)");

@@ -22,7 +22,7 @@ struct Edit {
     std::string line;
 };
 
-/// Those that a game can have of its own, in an order in which each is enabled.
+/// Edits of what a game can have of its own, in an order in which each control is enabled.
 const Edit shared_edits[] = {
     {"Draw the 3D on the GPU", "", "hardware_rasterizer = true"},
     {"Resolution", ">|", "resolution = 8"},
