@@ -100,7 +100,8 @@ base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem:
                     game->header.program_id, game->header.version);
     const bool is_cut_short = warn_if_cut_short(*game);
 
-    // An update and then a mod may each replace the extended header: nothing is taken from it before this.
+    // An update and then a mod may each replace the extended header: nothing may be read from it before both
+    // are applied.
     if (config.update_file) load_update(*game, *config.update_file);
     apply_mods(*game, config.data_dir);
     fit_console_to_title(config, *game);

@@ -8,8 +8,8 @@
 namespace core {
 
 /// Loads the title with the update, add-on content and mods that `config` names, on the model and in the
-/// region that the title asks for. An extra that cannot be used is logged and left out; only the title itself
-/// can fail it.
+/// region that the title asks for. An extra that cannot be used is logged and left out; only a fault of the
+/// title itself makes this fail.
 base::Result<OwnedSystem> boot_console(BootConfig config, const std::filesystem::path& image);
 
 } // namespace core

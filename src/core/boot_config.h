@@ -18,7 +18,7 @@ struct LinkedTitle;
 
 namespace core {
 
-/// In UTF-16 units.
+/// Counted in UTF-16 units.
 inline constexpr size_t max_nickname_length = 10;
 
 /// What a Download Play child is told about its host: the host's address (6 bytes), then the passphrase.
@@ -40,9 +40,9 @@ struct BootConfig {
     f32 depth_3d = 0;
 
     // What comes with the title.
-    /// Saves, mods and cheats live below it.
+    /// The folder in which saves, mods and cheats lie.
     std::optional<std::filesystem::path> data_dir;
-    /// The saves and the card; otherwise "user" in `data_dir`.
+    /// The folder of the saves and the SD card; without it, "user" in `data_dir`.
     std::optional<std::filesystem::path> user_dir;
     std::optional<std::filesystem::path> update_file;
     std::vector<std::filesystem::path> dlc_files;
@@ -51,7 +51,7 @@ struct BootConfig {
     /// The names of the enhancements that are switched on, by title id.
     std::map<u64, std::vector<std::string>> enhancements;
 
-    // How its code runs.
+    // How the title's code runs.
     /// False leaves everything to the interpreter.
     bool recompiled = true;
     /// The recompiled title that is part of this program, if there is one.
@@ -61,7 +61,7 @@ struct BootConfig {
     /// Skip the time that a title spends waiting in a loop.
     bool spin_detection = true;
 
-    // How its 3D is drawn.
+    // How the title's 3D is drawn.
     bool hardware_rasterizer = false;
     /// How many times the console's resolution the hardware renderer draws at.
     u32 resolution = 1;

@@ -46,7 +46,7 @@ memory::Memory& guest_memory(System& system);
 
 /// Whether the screens show a picture that stands between two of the title's own.
 bool shows_inbetween(const System& system);
-/// Whether the title's own picture has to follow that one within the same frame.
+/// Whether the in-between picture and the title's own must both be shown within this frame.
 bool doubles_frame_rate(const System& system);
 /// From now to the frame's end the screens show the title's own picture.
 void end_inbetween(System& system);
@@ -63,8 +63,9 @@ std::optional<DlpLaunchParameter> dlp_launch_of(const System& system);
 /// Whether the title has begun a save that would be lost if it were stopped now.
 bool is_saving(const System& system);
 
-/// Whether the title has ended to be started again, or for another of the console's programs to run.
+/// Whether the title has ended and wants to be started again.
 bool wants_restart(const System& system);
+/// Whether the title has ended and wants another of the console's programs to run.
 bool wants_other_program(const System& system);
 
 /// Whether a hardware renderer was asked for and there is none.
@@ -74,7 +75,7 @@ bool runs_recompiled_code(const System& system);
 bool runs_outdated_code(const System& system);
 
 u64 elapsed_cycles(const System& system);
-/// What the title, or the console, reported as fatal.
+/// The errors that the title or the console reported as fatal.
 std::span<const std::string> fatal_errors(const System& system);
 /// What the console wants the player to know since the last call, such as a save that cannot be written.
 std::vector<std::string> take_player_messages(System& system);

@@ -53,8 +53,8 @@ struct ConsoleParts {
     IpcState ipc;
 };
 
-/// In their saved order: all but `modules` and `ldr_ro`, which are saved later. A part that is missing from
-/// the names does not compile.
+/// The parts in the order in which they are saved, without `modules` and `ldr_ro`, which are saved later. If
+/// a new part is not named here, this does not compile.
 auto leading_parts(auto& parts) {
     auto& [cpu, kernel, modules, srv, apt, gsp, hid, fs, dsp, ir_user, ir_rst, y2r, nfc, cecd, boss, camera,
            mic, uds, dlp, ldr_ro, ipc] = parts;

@@ -16,7 +16,7 @@ struct System;
 
 using cpu::InstructionTrail;
 
-/// The address, and "T" or "A" for its instruction set.
+/// The address, then "T" for Thumb code or "A" for ARM code.
 std::string trail_entry_text(u32 entry);
 
 struct Profile {
@@ -28,12 +28,12 @@ struct Profile {
 
 struct Diagnostics {
     InstructionTrail instruction_trail;
-    /// How often each happened, by address.
+    /// How often each of these faults happened, by address.
     std::map<u32, u32> unmapped_branches;
     std::map<u32, u32> undefined_instructions;
     /// Sentences for the problem report, the oldest first; add them with `record_fatal_error`.
     std::vector<std::string> fatal_errors;
-    /// What the player should know and has not been shown yet, and all that was ever said; see `tell_player`.
+    /// Messages that the player has not been shown yet, and all that there ever were; see `tell_player`.
     std::vector<std::string> untold;
     std::set<std::string> told;
     Profile profile;
@@ -47,13 +47,14 @@ struct HotSpot {
 
 /// Enters the step that is about to run at `address` (bit 0 for Thumb) in the trail and the profile.
 void note_step(System& system, u32 address);
-/// Only the profile's part of that.
+/// Enters the step only in the profile.
 void sample_step(System& system, u32 address);
 
 /// Only the last 256 are kept.
 void record_fatal_error(Diagnostics& diagnostics, std::string sentence);
 
-/// Shows the player a message while the title goes on, and logs it. Each text counts once in a run.
+/// Shows the player a message while the title goes on, and logs it. The same text is shown only once in a
+/// run.
 void tell_player(Diagnostics& diagnostics, const std::string& text);
 
 /// These two log at length, but only the first time for an address.
@@ -63,10 +64,10 @@ void report_undefined_instruction(System& system, u32 address, u32 opcode);
 /// Forgets earlier samples.
 void start_profile(System& system);
 
-/// The most sampled first; empty without a profile.
+/// The places that were sampled most often come first. Empty without a profile.
 std::vector<HotSpot> hot_spots(const System& system, size_t count);
 
-/// Of all instructions so far; those that translated code handed to the interpreter count too.
+/// The interpreter's share of all instructions so far, with those that translated code handed to it.
 f64 interpreted_percent(const System& system);
 
 /// The status line: frames, threads, the GPU's work, and how much of the code is interpreted.

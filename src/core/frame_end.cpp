@@ -12,12 +12,12 @@ namespace {
 
 /// The one title that draws every frame and still gets pictures in between.
 constexpr u64 full_rate_interpolated_title = 0x000400000077A100;
-/// Between the pictures of a title that draws every second frame.
+/// How many frames each picture stays in a title that draws every second frame.
 constexpr u64 half_rate_gap = 2;
-/// A crash loses a minute's hints at most.
+/// Hints for the recompiler are written once a minute, so a crash loses only the latest.
 constexpr u64 frames_between_hints = 3600;
 
-/// From such a record and the cycle counter, a title works out the time by itself.
+/// A title works out the time from this record and the cycle counter.
 struct DateTimeRecord {
     u64 time_ms = 0;
     u64 at_cycle = 0;

@@ -12,7 +12,7 @@ namespace core {
 
 struct System;
 
-/// Counts only while frames are interpolated, and starts afresh whenever that is switched on or off.
+/// Kept only while frames are interpolated. It starts afresh whenever interpolation is switched on or off.
 struct InbetweenSchedule {
     u64 frames_presented = 0;
     /// `frames_presented` when the top screen last showed a new picture, and where that picture is.
@@ -21,7 +21,8 @@ struct InbetweenSchedule {
     std::optional<gpu::InterpolationReport> last_report;
     /// This frame has an in-between picture worth showing.
     bool show_inbetween = false;
-    /// And the title draws every frame, so that both pictures have to fit into this one.
+    /// The title draws every frame, so the in-between picture and the title's own must both be shown in this
+    /// one.
     bool doubles_frame_rate = false;
     u64 inbetween_frames = 0;
 };
@@ -33,7 +34,7 @@ enum class PacingVerdict : u8 { carry_on, interpolate, stop_interpolating };
 PacingVerdict pace_frame(InbetweenSchedule& pacing, const std::optional<gpu::ScreenLocation>& top_screen,
                          u64 program_id, const std::function<gpu::InterpolationReport()>& close_picture);
 
-/// `run_frame` calls it once the next frame's end is set.
+/// Called by `run_frame`, which has set the end of the next frame before.
 void end_of_frame(System& system);
 
 } // namespace core

@@ -11,11 +11,12 @@ struct System;
 
 gpu::GpuMemoryView gpu_view(System&);
 
-/// Call before a service reads or writes a range that the title chose: what the renderer drew there arrives.
+/// Writes what the hardware renderer drew in this range back to guest memory. Call this before a service
+/// reads or writes a range that the title chose.
 void write_back_drawn(System& system, u32 address, u64 size);
 
-/// For bulk data from the host: what the renderer drew there arrives first, so that it cannot come on top
-/// later.
+/// Writes bulk data from the host. What the renderer drew there is written back first, so that it cannot
+/// overwrite the new data later.
 void write_bytes_coherent(System& system, u32 address, std::span<const u8> source);
 
 } // namespace core

@@ -15,7 +15,7 @@ inline constexpr u64 end_of_time = std::numeric_limits<u64>::max();
 
 inline constexpr u64 nanoseconds_per_second = 1'000'000'000;
 
-/// Whole seconds and the rest apart, so that nothing overflows.
+/// Converts whole seconds and the rest apart, so that nothing overflows.
 constexpr u64 ns_to_ticks(u64 nanoseconds) {
     return nanoseconds / nanoseconds_per_second * cycles_per_second +
            nanoseconds % nanoseconds_per_second * cycles_per_second / nanoseconds_per_second;

@@ -22,7 +22,8 @@ void drop_renderer(System& system) {
 
 void attach_renderer(System& system, std::unique_ptr<gpu::Renderer> renderer) {
     system.gpu.renderer = std::move(renderer);
-    // What was drawn into pages before they were freed must not arrive once they belong to somebody else.
+    // What was drawn into pages before they were freed must not be written back once they belong to somebody
+    // else.
     system.memory.before_reuse = [&system](u32 physical_address, u32 length) {
         write_back_drawn(system, gpu_view(system).to_virtual(physical_address), length);
     };

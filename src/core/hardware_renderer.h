@@ -1,5 +1,6 @@
-// Gives a console the hardware renderer that the front end has made, with what only such a renderer can do,
-// and takes it away when its GPU is lost. Main thread, between frames.
+// Gives a console the hardware renderer that the front end has made, and takes it away when its GPU is lost.
+// Also switches what only such a renderer can do: frame interpolation and texture packs. Main thread, between
+// frames.
 #pragma once
 
 #include <filesystem>
@@ -11,23 +12,23 @@ namespace core {
 
 struct System;
 
-/// The console draws with it from now on.
+/// The console draws with `renderer` from now on.
 void attach_renderer(System& system, std::unique_ptr<gpu::Renderer> renderer);
 
-/// Starts afresh or stops, and gives `interpolates_frames`: pictures between two frames exist only on a GPU
-/// that also shows them.
+/// Starts interpolation afresh or stops it, and says whether it is on now. It needs a renderer on the GPU
+/// that also shows the screens.
 bool set_frame_interpolation(System& system, bool wanted);
 bool interpolates_frames(const System& system);
 
-/// The renderer draws the pictures of the pack in that folder from now on, if there is one.
+/// From now on, textures are replaced by those of the pack in `folder`, if there is one.
 void use_texture_pack(System& system, const std::filesystem::path& folder);
 
-/// At each frame's end. The software rasterizer takes over. What a GPU held that no longer works at all is
-/// gone.
+/// Called at each frame's end. If the renderer's GPU has failed, the software rasterizer takes over, and what
+/// only the GPU held is gone.
 void drop_lost_renderer(System& system);
 
-/// The same for when the presenter gives up its GPU, which may only have lost the window. Says whether there
-/// was a renderer on that GPU.
+/// Called when the presenter gives up its GPU. A renderer on the same GPU is dropped too; if the GPU still
+/// works, what it drew is kept. Says whether there was such a renderer.
 bool drop_shared_renderer(System& system);
 
 } // namespace core

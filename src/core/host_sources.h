@@ -17,7 +17,8 @@ struct CameraFrame {
     /// RGB8, rows from the top, without padding.
     std::vector<u8> pixels;
     u32 width = 0, height = 0;
-    /// Cover the camera's picture and crop what is left over, rather than fit inside it on white.
+    /// Whether the frame covers the camera's whole picture, and is cropped for that. Otherwise it fits
+    /// inside, with white around it.
     bool fill = false;
 };
 
@@ -25,7 +26,7 @@ class CameraSource {
 public:
     virtual ~CameraSource() = default;
 
-    /// Whether the title captures on either port.
+    /// `active` says whether the title captures on either camera port.
     virtual void set_active(bool active) = 0;
 
     /// Null while there is no picture yet.
@@ -36,7 +37,7 @@ class MicrophoneSource {
 public:
     virtual ~MicrophoneSource() = default;
 
-    /// Whether the title samples.
+    /// `active` says whether the title records.
     virtual void set_active(bool active) = 0;
 
     /// Fills all of `samples` with mono sound from -1 to 1, and with silence where it has none.

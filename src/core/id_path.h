@@ -8,7 +8,7 @@
 
 namespace core {
 
-/// The id's digits in upper case; in lower case where only that is there, as on a system that does not mind.
+/// The path whose name is the id in upper-case digits; in lower-case ones if only that path exists.
 std::filesystem::path path_of_id(const std::filesystem::path& folder, u64 id,
                                  std::string_view extension = "");
 

@@ -10,13 +10,14 @@ namespace {
 
 /// A loop that has not proved idle after this many instructions is busy.
 constexpr u32 max_watch_length = 0x1000;
-/// A watch that is cut short within this many has cost too little to be held against the title.
+/// A watch that is cut short within this many instructions has cost too little to be held against the title.
 constexpr u32 max_free_watch_length = 64;
 constexpr u64 least_back_off = 0x10000;
 constexpr u64 max_back_off = 0x200000;
 constexpr u64 pause_while_others_are_ready = 0x1000;
 constexpr u64 pause_after_event = 0x800;
-/// What functions called from the loop leave below the stack pointer is no change.
+/// Functions that the loop calls leave values in this many bytes below the stack pointer, which do not count
+/// as a change.
 constexpr u32 dead_stack_size = 0x800;
 
 void begin_watching(System& system) {
@@ -49,13 +50,13 @@ bool memory_unchanged(const memory::Memory& memory, u32 sp) {
     return std::ranges::all_of(memory.recorder.old_bytes(), [&](const auto& entry) {
         const auto [address, old_byte] = entry;
         if (address < sp && sp - address <= dead_stack_size) return true;
-        // Not through `read_bytes`, which would count an unmapped byte as one more access.
+        // `read_bytes` would report an unmapped byte as one more bad access of the title.
         const u8* page = memory.mapped[address >> memory::page_bits];
         return old_byte == (page ? page[address & memory::page_offset_mask] : 0);
     });
 }
 
-/// At the head of the loop: whether going round has changed nothing.
+/// Called at the head of the loop. Says whether the last round has changed nothing.
 bool loop_is_idle(System& system, IdleSnapshot& snapshot) {
     const cpu::CpuRegisters& registers = system.cpu;
     if (registers == snapshot.registers) return memory_unchanged(system.memory, registers.r[cpu::reg_sp]);
@@ -68,8 +69,8 @@ bool loop_is_idle(System& system, IdleSnapshot& snapshot) {
     return false;
 }
 
-/// Leaves out whole rounds, so that the next event finds the loop where it would have been. The last one
-/// before it runs: a yield, for one, is remembered with its time.
+/// Skips whole rounds, so that the next event finds the loop where it would have been. The last round before
+/// the event is not skipped: a yield in it, for one, is remembered with its time.
 void skip_rounds(System& system, std::optional<u64> limit, const IdleSnapshot& loop) {
     const Kernel& kernel = system.kernel;
     if (kernel.other_thread_ready()) return;
@@ -109,7 +110,7 @@ u64 next_idle_check(const IdleWatch& watch, u64 now) {
 }
 
 void drop_idle_snapshot(System& system) {
-    // Without a snapshot, a recording is somebody else's.
+    // Without a snapshot, memory records writes for somebody else.
     if (!system.idle.snapshot) return;
     system.idle.snapshot->steps > max_free_watch_length ? give_up(system) : discard_snapshot(system);
 }

@@ -1,7 +1,7 @@
 // Skips the guest time in which nothing can happen: when no thread can run, and when the only one that can is
-// in an idle loop. The idle watch finds those among interpreted code: it takes a snapshot of the registers,
-// records what is written, and waits for the thread to come back to that instruction with nothing changed.
-// A title cannot tell that time was skipped: everything happens at the cycles at which it would have.
+// in an idle loop. The idle watch finds such loops in interpreted code: it takes a snapshot of the registers,
+// records what is written, and waits for the thread to come back to the same instruction with nothing
+// changed. A title cannot tell that time was skipped: everything happens at the same cycles as otherwise.
 #pragma once
 
 #include <optional>
@@ -16,7 +16,7 @@ struct System;
 struct IdleSnapshot {
     /// The registers at the instruction that is taken for the head of a loop.
     cpu::CpuRegisters registers;
-    /// When they were taken.
+    /// When the snapshot was taken.
     u64 cycle = 0;
     ThreadSlot thread = 0;
     /// Instructions interpreted since the watch began.
@@ -42,7 +42,7 @@ struct IdleWatch {
 void watch_for_idle_loop(System& system, std::optional<u64> limit);
 
 /// Instructions before this cycle may run without `watch_for_idle_loop`, as long as they are counted in the
-/// snapshot's `steps` and none of them is at the head of its loop.
+/// snapshot's `steps` and none of them is the head of the watched loop.
 u64 next_idle_check(const IdleWatch& watch, u64 now);
 
 /// Ends the watch, because something has happened that the loop might notice. Watching slows the interpreter
@@ -56,8 +56,8 @@ void postpone_idle_check(IdleWatch& watch, u64 now);
 /// Ends the watch and postpones the next one.
 void reset_idle_watch(System& system, u64 now);
 
-/// For whoever replaces the guest's time or memory, as a saved state does: afterwards, this forgets all that
-/// the idle watch and the spin detector believed, and sets their next checks by the new time.
+/// Call this after the guest's time or memory was replaced, as by a saved state. It forgets all that the idle
+/// watch and the spin detector have learned, and sets their next checks by the new time.
 void forget_waiting_loops(System& system);
 
 /// Moves the clock to the next moment at which a thread may become ready.

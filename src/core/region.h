@@ -10,18 +10,19 @@ namespace core {
 /// The console's own codes.
 enum class ConsoleRegion : u8 { japan, america, europe, australia, china, korea, taiwan };
 
-/// The country in which all consoles of the region are.
+/// The country that every console of the region names as its own.
 u8 country_code(ConsoleRegion region);
 
-/// Two letters for the country of such a code, and back. Empty and 0 for one that no region has.
+/// The two letters for a country's code, and the code for the letters. Empty or 0 for a country that no
+/// region has.
 std::string_view country_letters(u32 code);
 u8 country_code(std::string_view letters);
 
-/// The player's language where the region's consoles speak it, else their first.
+/// The wanted language if the region's consoles speak it, else their first.
 u8 language_in(ConsoleRegion region, u8 wanted);
 
-/// For a title that runs in the regions of the bits in `allowed`: one that speaks the language, `usual`
-/// before any other, or else the first. It is `usual` where no region is allowed.
+/// Chooses among the regions whose bits are set in `allowed`: `usual` if it speaks the language, else the
+/// first that does, else the first of all. If no bit is set, it is `usual`.
 ConsoleRegion choose_region(u32 allowed, ConsoleRegion usual, u8 language);
 
 } // namespace core

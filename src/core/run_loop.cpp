@@ -38,8 +38,8 @@ void run_periodic_services(System& system) {
     dlp_tick(system);
 }
 
-/// A thread that has returned from its entry function ends, and so does one that has branched into nothing.
-/// The main thread takes the title with it then, as does the last one.
+/// Ends the current thread if it has returned from its entry function, or has branched to an address without
+/// memory. If such a branch ends the main thread or the last one, the title ends too.
 bool end_thread_without_code(System& system) {
     const u32 pc = system.cpu.r[cpu::reg_pc];
     const bool crashed = pc != thread_exit_address;
@@ -54,7 +54,7 @@ bool end_thread_without_code(System& system) {
     return true;
 }
 
-/// For how many more instructions a step would do nothing but enter the trail and execute.
+/// How many instructions may run in a row, because nothing else can become due in between.
 u64 uneventful_steps(const System& system, u64 fixed_event) {
     const bool needs_single_steps = system.kernel.reschedule_requested || system.diagnostics.profile.on ||
                                     system.memory.is_mapped(thread_exit_address);
@@ -66,8 +66,8 @@ u64 uneventful_steps(const System& system, u64 fixed_event) {
     return end > now ? end - now : 0;
 }
 
-/// How far a burst may go from `key`. Translated code takes over where it can, and the idle watch must see
-/// its loop's head itself.
+/// How many instructions a burst may run from `key` on. It must stop where translated code can take over, and
+/// at the head of the loop that the idle watch observes.
 u32 reach_from(System& system, u32 key) {
     std::optional<CodeRegistry>& registry = system.recompiled.registry;
     const std::optional<IdleSnapshot>& watched = system.idle.snapshot;
@@ -76,7 +76,7 @@ u32 reach_from(System& system, u32 key) {
     return std::min(gap, cpu::steps_within(key, watched->registers.r[cpu::reg_pc] - (key & ~1u)));
 }
 
-/// The usual case has a loop of its own, which tests nothing.
+/// A burst that need not stop for translated code or the idle watch gets a faster loop of its own.
 cpu::BurstResult interpret_burst(System& system, u64 steps) {
     InstructionTrail& trail = system.diagnostics.instruction_trail;
     if (!system.recompiled.registry && !system.idle.snapshot)
@@ -85,8 +85,8 @@ cpu::BurstResult interpret_burst(System& system, u64 steps) {
                      [&](u32 key) { return reach_from(system, key); });
 }
 
-/// A yield that finds nobody to yield to, a poll that finds nothing, or a wait for what does not exist
-/// changes nothing: a loop around it may still be idle. Every other outcome of these calls asks for a
+/// A yield that finds nobody to yield to, a poll that finds nothing, or a wait for an object that does not
+/// exist changes nothing: a loop around it may still be idle. Every other outcome of these calls asks for a
 /// scheduling pass or gives another result.
 void dispatch_yield_or_wait(System& system, u32 number) {
     dispatch_svc(system, number);
@@ -98,7 +98,7 @@ void dispatch_yield_or_wait(System& system, u32 number) {
     if (system.idle.snapshot) system.idle.snapshot->polls = true;
 }
 
-/// r15 is past the instruction: one that is undefined, or a breakpoint, is simply left out.
+/// r15 is past the instruction already, so an undefined one or a breakpoint is simply skipped.
 void handle_event(System& system, const cpu::StepEvent& event) {
     const bool may_wait = event.a == svc_sleep || event.a == svc_wait_one || event.a == svc_wait_many;
     if (event.kind == cpu::StepKind::Svc && may_wait) return dispatch_yield_or_wait(system, event.a);
@@ -124,8 +124,8 @@ bool thread_goes_on(System& system, u64 fixed_event) {
     return kernel.current == caller;
 }
 
-/// The instruction at r15, which is in the trail already, and then all that follow it uneventfully. A system
-/// call after which the thread goes on does not end the slice.
+/// Interprets the instruction at r15, which is in the trail already, and then those that follow, until
+/// something else is due. If the thread goes on after a system call, so does the slice.
 [[gnu::flatten]] void interpret(System& system, u64 fixed_event) {
     note_fallback(system, key_of(system.cpu));
     install_watch_hooks(system);

@@ -10,10 +10,10 @@ namespace core {
 
 struct System;
 
-/// Between two rounds of the services that work without being asked.
+/// The time between two rounds of the services that work without being asked.
 inline constexpr u64 service_period = 0x140000;
-/// Threads take turns of this length, counted from cycle 0. Each ends with a scheduling pass, unless that
-/// would change nothing.
+/// Threads take turns of this length, counted from cycle 0. Each turn ends with a scheduling pass, unless
+/// that would change nothing.
 inline constexpr u64 reschedule_period = 8192;
 constexpr u64 end_of_turn(u64 now) {
     return (now / reschedule_period + 1) * reschedule_period;
@@ -36,14 +36,14 @@ enum class StepOutcome : u8 { running, exited, faulted };
 /// Runs to the end of the frame, unless the title ends first. The frame's input must be in `hid.input`.
 StepOutcome run_frame(System& system);
 
-/// Runs up to the next thing that needs attention, with the effects of as many single steps. Neither
+/// Runs until something needs attention, with the same effects as if instructions ran one at a time. Neither
 /// instructions nor skipped time go past the limit.
 StepOutcome run_slice(System& system, std::optional<u64> limit);
 
-/// Asks for a scheduling pass when the period between two is over, or a thread is due to wake.
+/// Asks for a scheduling pass when a turn is over or a thread is due to wake.
 void tick_scheduler(System& system);
 
-/// The first of the end of the frame, the next round of the services and the limit.
+/// The end of the frame, the next round of the services or the limit, whichever comes first.
 u64 next_fixed_event(const RunClocks& clocks, std::optional<u64> limit);
 
 /// How far translated code may run before the run loop has to look again.
@@ -55,7 +55,7 @@ struct EventBudget {
     std::optional<u64> deadline;
 };
 
-/// Nothing when a blocked thread is due already; a scheduling pass has been asked for then.
+/// Nothing when a blocked thread is due already; then this has asked for a scheduling pass.
 std::optional<EventBudget> next_event_budget(System& system, std::optional<u64> limit);
 
 /// The computer's time as the console counts it: local milliseconds since 1900.

@@ -12,12 +12,13 @@ namespace core {
 namespace {
 
 constexpr u32 rgba_size = 4;
-/// Of the top screen, in its format.
+/// What the top screen shows, by two bits of its framebuffer's format.
 enum Mode : u32 { wide = 0, two_eyes = 1 };
 constexpr size_t right_eye_view = 2;
 constexpr u64 address_space_size = u64{1} << 32;
 
-/// One column of 240 pixels for each x, `stride` bytes apart, each from the bottom row up.
+/// A framebuffer has a column of 240 pixels for each x, from the bottom row up. The columns are `stride`
+/// bytes apart.
 struct Framebuffer {
     u32 address = 0;
     gpu::ColorFormat format = gpu::ColorFormat::Rgba8;
@@ -45,7 +46,8 @@ std::optional<Framebuffer> shown_framebuffer(const System& system, Screen screen
     return buffer;
 }
 
-/// A band of columns at a time: turning it writes whole cache lines, and no stride makes it large.
+/// Works on a band of columns at a time. That writes whole cache lines, and needs no more memory for a large
+/// stride.
 template <gpu::ColorFormat format>
 void turn_upright(memory::Memory& memory, const Framebuffer& buffer, u8* pixels) {
     constexpr u32 pixel_size = bytes_per_pixel(format);
@@ -70,7 +72,7 @@ void turn_upright(memory::Memory& memory, const Framebuffer& buffer, u8* pixels)
     }
 }
 
-/// By `ColorFormat`.
+/// Indexed by `ColorFormat`.
 constexpr std::array converters = {
     turn_upright<gpu::ColorFormat::Rgba8>, turn_upright<gpu::ColorFormat::Rgb8>,
     turn_upright<gpu::ColorFormat::Rgb565>, turn_upright<gpu::ColorFormat::Rgb5A1>,
@@ -81,7 +83,8 @@ std::vector<u8> half_as_wide(std::span<const u8> pixels) {
     std::vector<u8> result(pixels.size() / 2);
     for (size_t at = 0; at < result.size(); at += rgba_size) {
         const auto [left, right] = base::load<std::array<u32, 2>>(&pixels[2 * at]);
-        // Of all four bytes at once: what both have, and half of what one has.
+        // The average of all four bytes at once: the bits that both pixels have, and half of those that only
+        // one has.
         base::store(&result[at], (left & right) + ((left ^ right) >> 1 & 0x7F7F7F7F));
     }
     return result;

@@ -33,21 +33,21 @@ std::optional<gpu::ScreenLocation> framebuffer_info(System& system, Screen scree
 /// The screen's width by 240 RGBA8 pixels, top row first; all zero when it shows nothing.
 std::vector<u8> software_screen_pixels(System& system, Screen screen, Eye eye = Eye::left);
 
-/// Always pixels, at the renderer's scale. What the renderer holds comes one request late, which spares
-/// waiting for it.
+/// The screen as pixels in the computer's memory, at the renderer's scale. A picture that the renderer holds
+/// comes one request late, so that nobody has to wait for the GPU.
 gpu::ScreenImage screen_image(System& system, Screen screen, Eye eye = Eye::left);
 
 /// Whether the top screen has a picture of its own for the right eye.
 bool shows_two_eyes(const System& system);
 
-/// The renderer's own image where the presenter takes it, and the one in between where that is due; otherwise
-/// `screen_image`.
+/// If the presenter can show the renderer's images as they are, this is the screen's image, or the in-between
+/// one when it is due. Otherwise it is `screen_image`.
 gpu::ScreenImage present_screen_image(System& system, Screen screen, Eye eye = Eye::left);
 
-/// Only when the title shows two eyes and the presenter takes the renderer's own images.
+/// Nothing unless the title shows two eyes and the presenter can show the renderer's own images.
 std::optional<gpu::ScreenImage> right_eye_image(System& system);
 
-/// The renderer's picture of the screen, or the one in between, read back at once.
+/// The renderer's picture of the screen, or its in-between picture, read back at once.
 std::optional<gpu::ScreenImage> hw_screen_image(System& system, Screen screen, bool inbetween);
 
 } // namespace core

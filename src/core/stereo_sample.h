@@ -13,8 +13,8 @@ struct StereoSample {
     bool operator==(const StereoSample&) const = default;
 };
 
-/// What waits to be heard, the oldest first. The front end takes all of it after each video frame; when
-/// nobody does, only the last second is kept.
+/// The samples that wait to be heard, the oldest first. The front end takes all of them after each video
+/// frame; when nobody does, only the last second is kept.
 using HostSampleBuffer = std::vector<StereoSample>;
 
 } // namespace core

@@ -1,5 +1,5 @@
 // While the title's instructions run, memory that the computer's GPU has drawn into is brought up to date
-// before the first of them touches it. The console's own accesses, as in a service, see no hooks.
+// before an instruction touches it. The console's own accesses, such as those of a service, call no hooks.
 #pragma once
 
 #include "base/types.h"
