@@ -28,7 +28,7 @@ struct SystemCall {
     u64 pair(u32 high, u32 low) const { return u64{r[high]} << 32 | r[low]; }
     /// Where the call came from, for the log.
     u32 caller() const;
-    /// Warns, and gives the result for it.
+    /// Warns that the handle is wrong, and gives the result that says so.
     ResultCode refuse_handle(Handle handle) const;
     /// Succeeds with a handle for a new object in r1.
     ResultCode hand_out(KernelObject object, std::string debug_name) const;
@@ -43,19 +43,19 @@ constexpr std::optional<u64> signed_ns_to_ticks(u64 nanoseconds) {
     return ns_to_ticks(nanoseconds);
 }
 
-/// A thread that pauses lets others run, however short the time that it asks for.
+/// However short a pause a thread asks for, it lasts long enough for others to run.
 constexpr u64 pause_ticks(u64 nanoseconds) {
     constexpr u64 shortest_pause = 250;
     return nanoseconds == 0 ? 0 : std::max(ns_to_ticks(nanoseconds), shortest_pause);
 }
 
-/// Nothing for a negative time, which never comes.
+/// Nothing for a negative time: the wait then has no time-out.
 constexpr std::optional<u64> time_out_ticks(u64 nanoseconds) {
     if (static_cast<i64>(nanoseconds) < 0) return std::nullopt;
     return pause_ticks(nanoseconds);
 }
 
-/// What goes into r0; nothing leaves it to the body, or to the end of the wait.
+/// What a system call puts into r0. With `nullopt`, the body has set r0 itself, or the end of the wait will.
 /// Not a `std::optional`: g++ returns those by way of the stack, which stalls every call.
 struct CallResult {
     CallResult(ResultCode result) : r0(result.raw), is_set(true) {}

@@ -40,7 +40,7 @@ struct NewObject {
 /// What a scan of all threads finds. A waiting title asks for it with every system call.
 struct ThreadOutlook {
     std::optional<u64> next_deadline;
-    /// With the one that runs.
+    /// The running thread counts too.
     u32 runnable_threads = 0;
     /// Bit `id % 64` for each object that a thread waits for.
     u64 awaited = 0;
@@ -48,7 +48,7 @@ struct ThreadOutlook {
     static u64 bit_of(ObjectId id) { return u64{1} << id % 64; }
 };
 
-/// No place in a line.
+/// The rank of a thread that has no place in a line.
 inline constexpr u32 unranked = ~0u;
 
 struct Kernel {
@@ -56,7 +56,8 @@ struct Kernel {
     HandleTable handles;
     /// By slot. An exited thread stays until a new one takes its slot.
     std::vector<ThreadRecord> threads;
-    /// Whose registers are in the processor; a thread that blocks stays current until the next pass.
+    /// The thread whose registers are in the processor; a thread that blocks stays current until the next
+    /// pass.
     std::optional<ThreadSlot> current;
     u32 next_tls_slot = 0;
     std::set<u32> free_tls;
@@ -70,7 +71,7 @@ struct Kernel {
     u32 linear_end = old_linear_base;
     /// Where the title sees the start of FCRAM.
     u32 linear_base = old_linear_base;
-    /// Otherwise the title's memory blocks come from the base region.
+    /// If false, the title's memory blocks come from the base region.
     bool blocks_from_application_region = false;
 
     bool reschedule_requested = false;
@@ -83,8 +84,8 @@ struct Kernel {
     std::optional<ObjectId> process_object;
     /// What the scheduler checks for expiry. May name freed objects until the end of the frame.
     std::vector<ObjectId> timers;
-    /// When a service has something to do, whatever the threads wait for: the pass at that time sees to it.
-    /// Never saved: a load sets it again.
+    /// When a service next has something to do, whatever the threads wait for. The scheduling pass at that
+    /// time calls it. Never saved: a load sets it again.
     u64 alarm = end_of_time;
     /// The last place in line that a thread got. Never saved: `settle` finds it.
     u64 last_place = 0;
@@ -116,7 +117,8 @@ struct Kernel {
     /// The object that stands for a thread.
     ObjectId thread_object(ThreadSlot slot);
     ObjectId own_process_object();
-    /// Whether every thread slot and free id in it exists. Ask before using a state that came from outside.
+    /// Whether all thread slots and free ids that the kernel names exist. Ask before using a state that came
+    /// from outside.
     bool valid() const;
     /// Works out what no saved state has. Call it after loading one.
     void settle();
@@ -127,44 +129,47 @@ struct Kernel {
     const ThreadRecord* current_thread() const { return current ? &threads[*current] : nullptr; }
     /// For the log: "?" without a current thread.
     std::string_view current_thread_name() const;
-    /// The main thread's. Its slot is never used again, so this stays known.
+    /// The title's own processor is the main thread's. That thread's slot is never used again, so this stays
+    /// known.
     u32 own_processor() const { return static_cast<u32>(std::max(threads.front().processor, 0)); }
     /// A thread made for no processor in particular runs on the title's own.
     u32 processor_of(const ThreadRecord& thread) const {
         return thread.processor < 0 ? own_processor() : static_cast<u32>(thread.processor);
     }
-    /// Those that have not exited.
+    /// Counts the threads that have not exited.
     u32 live_thread_count() const;
     /// The thread is ready to run and has its zeroed thread-local storage.
     ThreadSlot create_thread(memory::Memory& memory, ThreadStart start);
-    /// Its mutexes go to whoever waits for them.
+    /// The thread's mutexes go to whoever waits for them.
     void exit_thread(ThreadSlot slot);
     u32 alloc_tls();
 
-    // Waits and signals (waits.cpp). Those without a slot act on the current thread, if there is one.
+    // Waits and signals (waits.cpp). `wait` and `sleep` act on the current thread, if there is one.
 
-    /// Whether a wait of that thread for the object would end. A missing object keeps nobody waiting.
+    /// Whether the object would end a wait of that thread. A missing object keeps nobody waiting.
     bool object_signaled(ObjectId id, ThreadSlot slot) const;
-    /// Where a wait of that thread would end now: at the first signalled object, or at 0 if it is for all.
+    /// The position of the first signalled object, which would end that thread's wait now. For a wait for all
+    /// objects it is 0, once all are signalled.
     std::optional<u32> signaled_position(std::span<const ObjectId> ids, bool wait_all, ThreadSlot slot) const;
     void acquire_object(ObjectId id, ThreadSlot slot);
     void set_owner(ObjectId id, Mutex& mutex, std::optional<ThreadSlot> owner);
-    /// Takes what ends the wait, and gives its position.
+    /// Takes the objects that end the wait, and gives the `signaled_position`.
     std::optional<u32> try_acquire(std::span<const ObjectId> ids, bool wait_all, ThreadSlot slot);
     /// For objects that are not signalled. The outcome reaches the thread's registers only when the caller
     /// also sets its `wait_origin`.
     void wait(std::span<const ObjectId> ids, bool wait_all, std::optional<u64> timeout_ticks, u64 now);
     void sleep(u64 ticks, u64 now);
     void sleep_until(u64 deadline);
-    /// Whatever the thread does next, it does at the end of the line.
+    /// Forgets what the thread waited for. Whatever it does next, it does at the end of the line.
     void clear_wait(ThreadSlot slot);
     void end_wait(ThreadSlot slot, WaitResult result);
-    /// Anything but an event is left alone, and so is a pulse event that nobody waits for.
+    /// Does nothing for other objects than events, nor for a pulse event that nobody waits for.
     void signal_event(ObjectId id);
     /// Hands the object to its waiters, the most urgent first, for as long as there is something to take.
-    /// Whoever makes one available calls this.
+    /// Whoever makes an object available calls this.
     void offer(ObjectId id);
-    /// Of an event or a timer. Two signals in a row are two: the first ends a wait, the second stays.
+    /// Signals an event or a timer. Two signals in a row are not one: the first ends a wait at once, and the
+    /// second stays.
     template <class Source> void signal(ObjectId id, Source& source) {
         source.signaled = true;
         offer(id);
@@ -172,8 +177,8 @@ struct Kernel {
     }
     bool has_waiter(ObjectId id) const;
 
-    /// The thread of the lowest rank, and of several the first in line. `rank_of` gives `unranked` for those
-    /// that do not count.
+    /// Of the threads with the lowest rank, the first in line. `rank_of` gives `unranked` for those that do
+    /// not count.
     template <class RankOf> ThreadRecord* first_in_line(RankOf rank_of) {
         outlook();
         ThreadRecord* first = nullptr;
@@ -211,14 +216,15 @@ struct Kernel {
         const ThreadRecord* thread = current_thread();
         return outlook().runnable_threads > (thread && thread->runnable() ? 1 : 0);
     }
-    /// Whether the current thread runs within its slice, with no outcome or timer left for a pass.
+    /// Whether the current thread runs within its time slice, and no ended wait or due timer needs a
+    /// scheduling pass.
     bool runs_undisturbed(u64 now) const;
     /// Whether the current thread runs undisturbed and no other thread could run.
     bool can_stay_in_place(u64 now) const;
-    /// Whether a thread waits for the object, or could run ahead of the current one.
+    /// Only says whether a thread waits for the object, or could run ahead of the current one.
     bool pick_ready_thread(ObjectId id) const;
-    /// One pass: fires timers, ends waits, picks a thread and loads it. Says whether the thread changed. The
-    /// last turn of every `round` belongs to the other processors.
+    /// One scheduling pass: fires timers, ends waits, picks a thread and loads it. Says whether the thread
+    /// changed. Of every `round` turns, the last belongs to the threads of the other processors.
     bool schedule(cpu::Cpu& cpu, u64 now, u64 round);
 };
 

@@ -15,10 +15,10 @@ constexpr base::Log core_logger{"morvek_core"};
 
 constexpr u32 tls_base = 0x1FF82000;
 constexpr u32 tls_size = 0x200;
-/// Tiny results are cut to zero, so that values which fade come to rest.
+/// Floating-point results that are tiny become zero, so that values which fade come to rest.
 constexpr u32 first_fpscr = 0x03C00010;
 
-/// Eight threads share a page; the first of them brings it.
+/// Eight threads share a page; the first of them allocates it.
 void prepare_tls(memory::Memory& memory, u32 address) {
     if (memory.is_mapped(address)) return memory.write_bytes(address, std::array<u8, tls_size>{});
     const auto page = take_pages(memory, FcramRegion::base, memory::page_size, PageSearch::upwards);
@@ -27,7 +27,7 @@ void prepare_tls(memory::Memory& memory, u32 address) {
                         memory::permission::read_write, memory::MemoryState::Locked);
 }
 
-/// That of an exited thread which no handle and no wait names any more. The main thread keeps its own.
+/// The slot of an exited thread that no handle and no wait names any more. The main thread keeps its slot.
 std::optional<ThreadSlot> reusable_thread_slot(const Kernel& kernel) {
     for (const ThreadRecord& thread : kernel.threads | std::views::drop(1)) {
         if (thread.state != ThreadState::exited) continue;
@@ -39,7 +39,7 @@ std::optional<ThreadSlot> reusable_thread_slot(const Kernel& kernel) {
     return std::nullopt;
 }
 
-/// Nothing that stood for the slot's last thread may be taken for its next.
+/// Removes what stood for the slot's last thread, so that it is not taken for the next one.
 void drop_thread_object(Kernel& kernel, ThreadSlot slot) {
     if (const auto entry = kernel.thread_objects.extract(slot)) kernel.objects.release(entry.mapped());
     for (ObjectId id = 0; id < kernel.objects.slots.size(); ++id) {

@@ -60,7 +60,7 @@ struct Timer {
     std::string name;
     ResetType reset_type = ResetType::one_shot;
     bool signaled = false;
-    /// In cycles; there while the timer is armed.
+    /// In cycles; set while the timer is armed.
     std::optional<u64> deadline;
     /// In cycles; 0 fires once.
     u64 interval = 0;
@@ -81,7 +81,7 @@ struct AddressArbiter {
 
 struct SharedMemory {
     std::string name;
-    /// Where its creator sees the block; 0 when its pages were taken for it.
+    /// Where its creator sees the block; 0 when the kernel took new pages for it.
     u32 address = 0;
     /// In bytes, not rounded.
     u32 size = 0;
@@ -93,7 +93,8 @@ struct SharedMemory {
 struct ClientSession {
     /// The service that gets its requests.
     std::string name;
-    /// The service's own number for it, such as an open file's; 0 when it was opened by name.
+    /// The service's own number for the session, such as an open file's; 0 for a session that was opened by
+    /// name.
     u32 session_id = 0;
 };
 

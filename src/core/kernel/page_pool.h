@@ -27,8 +27,8 @@ struct PageRun {
     u32 size = 0;
 };
 
-/// For memory that may lie in pieces: one run from the top of the region where it has one that is long
-/// enough, else several. None when too few pages are free.
+/// For memory that may lie in pieces: one run from the top of the region if one is long enough, else several.
+/// None when too few pages are free.
 std::vector<PageRun> take_page_runs(memory::Memory& memory, FcramRegion region, u32 size);
 
 /// Whatever lies outside FCRAM is ignored.
@@ -47,7 +47,8 @@ struct ServiceBlock {
 std::optional<ServiceBlock> create_service_block(ObjectTable& objects, memory::Memory& memory,
                                                  std::string name, u32 size);
 
-/// Drops one reference. The last one of a block that nobody has mapped gives back the pages taken for it.
+/// Drops one reference. With its last reference, a block that nobody has mapped also gives back the pages
+/// that were taken for it.
 void release_object(ObjectTable& objects, memory::Memory& memory, ObjectId id);
 
 } // namespace core

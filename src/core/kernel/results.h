@@ -9,10 +9,10 @@ namespace svc_result {
 
 inline constexpr ResultCode success{0};
 inline constexpr ResultCode timed_out{0x09401BFE};
-/// Unknown, or of the wrong kind.
+/// The handle is unknown, or names an object of the wrong kind.
 inline constexpr ResultCode invalid_handle{0xD8E007F7};
 inline constexpr ResultCode invalid_operation{0xD8E00405};
-/// Of the mutex.
+/// The calling thread does not own the mutex.
 inline constexpr ResultCode not_the_owner{0xD8E0041F};
 inline constexpr ResultCode not_implemented{0xD8C003FF};
 inline constexpr ResultCode out_of_memory{0xD86007F3};

@@ -14,14 +14,14 @@ bool slice_used_up(const ThreadRecord& thread, u64 now) {
     return now > thread.slice_start && now - thread.slice_start > time_slice_cycles;
 }
 
-/// Says whether the thread had a new slice coming.
+/// Begins a new time slice if the thread is due one, and says whether it was.
 bool start_fresh_slice(ThreadRecord& thread, u64 now) {
     if (!std::exchange(thread.fresh_slice, false)) return false;
     thread.slice_start = now;
     return true;
 }
 
-/// The sleeps and waits whose time is up, in the order of their deadlines.
+/// Ends the sleeps and waits whose time is up, in the order of their deadlines.
 void end_late_waits(Kernel& kernel, u64 now) {
     const auto deadline_of = [](const ThreadRecord& thread) {
         return thread.blocked() ? thread.deadline.value_or(end_of_time) : end_of_time;
@@ -39,9 +39,9 @@ void end_late_waits(Kernel& kernel, u64 now) {
     }
 }
 
-/// The console's processors run side by side, and this one runs all of their threads, so priorities count
-/// only within a processor. The title's own comes first, but for the last turn of a round; the others take
-/// turns at that one, and at what the title's own leaves them.
+/// The console's processors run side by side, but here a single one runs the threads of all, so priorities
+/// count only among threads of the same processor. The title's own processor comes first, except in the last
+/// turn of a round. The others share that turn, and the time that the title's own does not use.
 ThreadRecord* first_for_turn(Kernel& kernel, u64 turn, u64 round) {
     constexpr u32 processors = 4;
     const u32 own_place = turn % round == round - 1 ? processors + 1 : 0;
@@ -55,7 +55,8 @@ ThreadRecord* first_for_turn(Kernel& kernel, u64 turn, u64 round) {
     });
 }
 
-/// A thread that has used up its slice keeps it used up, and so gives way on every second pass from then on.
+/// A thread that has used up its time slice gets no new one until it blocks. Until then it gives way on every
+/// second pass.
 ThreadRecord& share_the_processor(Kernel& kernel, ThreadRecord& picked, u64 now) {
     if (start_fresh_slice(picked, now) || !slice_used_up(picked, now)) return picked;
     ThreadRecord* other = kernel.first_in_line([&](const ThreadRecord& thread) {

@@ -1,4 +1,4 @@
-// Where the bytes of a memory block lie. One that a title makes over its own memory may span several
+// Where the bytes of a memory block lie. A block that a title makes from its own memory may span several
 // allocations, and neighbours in the heap are not neighbours in physical memory.
 #pragma once
 
@@ -10,7 +10,7 @@
 
 namespace core {
 
-/// The parts of the regions that lie in a range, in ascending order.
+/// The mapped parts of a range, in ascending order.
 std::vector<memory::MemoryRegion> mapped_runs(const memory::Memory& memory, u32 address, u32 size);
 
 /// Whether the block's first page is what the title sees at the address.
@@ -18,13 +18,13 @@ bool begins_at(const memory::Memory& memory, const SharedMemory& block, u32 addr
 
 /// Bytes of a block that follow each other in physical memory.
 struct BlockRun {
-    /// From the first byte that was asked for.
+    /// Counted from the first byte that was asked for.
     u32 offset = 0;
     u32 size = 0;
     u32 physical_address = 0;
 };
 
-/// Of `size` bytes from `offset` on, in their order; none unless all of them lie inside the block.
+/// Where `size` bytes of the block lie, from `offset` on. Empty unless all of them are inside the block.
 std::vector<BlockRun> block_runs(const memory::Memory& memory, const SharedMemory& block, u64 offset,
                                  u64 size);
 

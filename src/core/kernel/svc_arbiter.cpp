@@ -24,7 +24,7 @@ constexpr ArbitrationType arbitration_types[] = {
     {.name = "DecrementAndWaitIfLessThanWithTimeout", .waits = true, .decrements = true, .times_out = true},
 };
 
-/// A list this long is mostly what waits that timed out have left behind.
+/// A list this long mostly holds entries that were left behind by waits that timed out.
 constexpr size_t crowded_waiter_list = 1024;
 
 bool still_waits(const Kernel& kernel, AddressArbiter::Waiter waiter) {
@@ -80,7 +80,7 @@ CallResult svc::arbitrate_address(const SystemCall& call) {
     const auto id = kernel.resolve_handle(call.r[0]);
     if (!id) return call.refuse_handle(call.r[0]);
 
-    // Any object will do as the handle, but only an arbiter remembers who waits.
+    // The handle may name any object, but only an arbiter remembers who waits.
     AddressArbiter* arbiter = kernel.objects.get<AddressArbiter>(*id);
     const ArbitrationType& type = arbitration_types[call.r[2]];
     const u32 address = call.r[1];

@@ -87,7 +87,7 @@ ResultCode allocate_heap(const SystemCall& call, u32 wanted_address, u32 size, u
     return svc_result::success;
 }
 
-/// Run by run, since neighbours in the heap are not neighbours in physical memory.
+/// Maps each run by itself, since neighbours in the heap need not be neighbours in physical memory.
 ResultCode alias_memory(memory::Memory& memory, u32 address, u32 source, u32 size, u32 permissions) {
     if (!find_region(memory, source) || !memory.is_range_mapped(source, size)) {
         svc_log.warn("svcControlMemory MAP of unmapped source 0x{:08X}", source);
@@ -193,7 +193,7 @@ CallResult svc::unmap_memory_block(const SystemCall& call) {
     const u32 address = call.r[1] != 0 ? call.r[1] : block->mapped_at.value_or(0);
     const bool is_mapped_there = begins_at(call.memory, *block, address) &&
                                  call.memory.query(address).state == memory::MemoryState::Shared;
-    // Mapping rounded the size up, and unmapping would round it down.
+    // `unmap` would round the size down, but mapping has rounded it up.
     if (is_mapped_there) unmap(call, address, static_cast<u32>(align_up(block->size, memory::page_size)));
     return svc_result::success;
 }

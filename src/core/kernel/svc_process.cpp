@@ -14,7 +14,7 @@ namespace {
 constexpr u32 max_debug_string_length = 4096;
 constexpr u32 max_port_name_length = 12;
 constexpr size_t trail_shown_at_break = 24;
-/// What a service takes to answer; other threads run meanwhile.
+/// The time that a service takes to answer; other threads run meanwhile.
 constexpr u64 request_cycles = 10'456;
 
 std::string_view break_reason_name(u32 reason) {
@@ -22,7 +22,7 @@ std::string_view break_reason_name(u32 reason) {
     return reason < std::size(names) ? names[reason] : "unknown";
 }
 
-/// Old lines go in batches, so that a talkative title does not move the whole text with every call.
+/// Old lines are removed in batches, so that a talkative title does not move the whole text with every call.
 void append_line(std::string& output, std::string_view line) {
     constexpr size_t kept = 1 << 20;
     constexpr size_t batch = 1 << 16;
@@ -30,13 +30,14 @@ void append_line(std::string& output, std::string_view line) {
     if (output.size() > kept + batch) output.erase(0, output.find('\n', output.size() - kept - 1) + 1);
 }
 
-/// The log keeps one kind of line from filling a disk, but a title may never repeat itself.
+/// The log limits only lines that repeat. A title could still fill the disk with lines that are all
+/// different, so there is a limit here too.
 void quote_title(SvcState& svc, std::string_view text) {
     constexpr u64 most = 16 << 20;
     if (svc.quoted_bytes > most) return;
     const std::string line = fmt::format("[guest] {}", text);
     svc_log.quote(base::LogLevel::info, line);
-    // The shortest text makes a line as well.
+    // About the length of what the log puts before each text.
     constexpr u64 time_and_target = 50;
     svc.quoted_bytes += time_and_target + line.size();
     if (svc.quoted_bytes > most)

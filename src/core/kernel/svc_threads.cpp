@@ -17,7 +17,8 @@ ThreadRecord* find_thread(Kernel& kernel, Handle handle) {
     return thread ? &kernel.threads[thread->slot] : nullptr;
 }
 
-/// A title that is late for its next frame may ask for a negative time, which is over. Only -1 never ends.
+/// A title that is late for its next frame may ask to sleep for a negative time, which is over at once. Only
+/// -1 never ends.
 constexpr bool is_over(u64 nanoseconds) {
     return static_cast<i64>(nanoseconds) < -1;
 }

@@ -14,7 +14,7 @@ namespace core {
 
 /// A thread's entry function returns to this address, which ends the thread.
 inline constexpr u32 thread_exit_address = 0xFFFFFFF0;
-/// The first thread's, which no other ever gets.
+/// The id of the title's first thread, which no other ever gets.
 inline constexpr u32 main_thread_id = 0;
 /// 0 is the most urgent.
 inline constexpr u32 lowest_priority = 63;
@@ -30,7 +30,7 @@ enum class ThreadState : u8 {
 };
 
 struct WaitSignaled {
-    /// Of the object that ended the wait, in the list that was waited on.
+    /// Which object ended the wait, by its position in the list of those waited for.
     u64 position = 0;
 };
 struct WaitTimedOut {};
@@ -60,7 +60,7 @@ struct ThreadRecord {
     u32 tls_address = 0;
     i32 processor = 0;
 
-    /// Each holds a reference while the wait lasts.
+    /// The thread holds a reference to each of these objects while the wait lasts.
     std::vector<ObjectId> waiting_on;
     bool wait_all = false;
     /// The cycle at which the sleep or wait ends by itself.
@@ -68,23 +68,24 @@ struct ThreadRecord {
     /// When the time slice began. Until there is one, the thread's place in line instead: among those that
     /// wait for the same thing, or among its equals that are ready.
     u64 slice_start = 0;
-    /// The next time that the thread is picked starts a new time slice.
+    /// Whether the thread begins a new time slice when it is picked next.
     bool fresh_slice = true;
     std::optional<u32> arbiter_address;
     /// Kept from the end of a wait until the thread runs again.
     std::optional<WaitResult> wait_result;
     std::optional<WaitOrigin> wait_origin;
-    /// What the title sees.
+    /// The id that the title sees.
     u32 id = 0;
     /// The priority, or that of a more urgent thread that waits for one of this thread's mutexes. A part of
     /// the kernel's `outlook`, never saved.
     mutable u32 urgency = lowest_priority;
-    /// Clear while the next instruction to be interpreted would be worth a hint: at the thread's start, and
-    /// after translated code. Never saved: a restored thread may stand anywhere, so it starts set.
+    /// False at the thread's start and after translated code: the next instruction that is interpreted is
+    /// then worth a hint for the recompiler. Never saved: a restored thread may stand anywhere, so this
+    /// starts as true.
     bool hint_recorded = true;
 
     bool runnable() const { return state == ThreadState::running || state == ThreadState::ready; }
-    /// Among equals. One that was interrupted goes on before the others get their turn.
+    /// For threads of the same rank. One that was interrupted goes on before the others get their turn.
     bool is_before(const ThreadRecord& other) const {
         if (fresh_slice != other.fresh_slice) return other.fresh_slice;
         return fresh_slice ? slice_start < other.slice_start : slice_start > other.slice_start;
@@ -97,13 +98,13 @@ struct ThreadRecord {
 
 /// What a new thread starts with.
 struct ThreadStart {
-    /// Empty gives "thread" and the thread's id.
+    /// If this is empty, the thread is named "thread" and its id.
     std::string name;
     /// Bit 0 says Thumb.
     u32 entry = 0;
     u32 argument = 0;
     u32 stack_top = 0;
-    /// Anything above the lowest priority counts as the lowest.
+    /// Any number above `lowest_priority` counts as that.
     u32 priority = 0;
     i32 processor = 0;
 };

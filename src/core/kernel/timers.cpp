@@ -11,7 +11,7 @@ bool is_due(const Timer* timer, u64 now) {
     return timer && timer->deadline && *timer->deadline <= now;
 }
 
-/// A periodic timer keeps its phase; periods that nobody looked at are left out.
+/// A periodic timer keeps its phase; periods that have passed unnoticed are skipped.
 std::optional<u64> following_deadline(const Timer& timer, u64 now) {
     if (timer.interval == 0) return std::nullopt;
     const u64 last_due = now - (now - *timer.deadline) % timer.interval;
@@ -22,8 +22,8 @@ std::optional<u64> earlier(std::optional<u64> a, std::optional<u64> b) {
     return a && b ? std::min(a, b) : a ? a : b;
 }
 
-/// Who holds a mutex counts as urgent as whoever waits for it. Says whether that has changed anybody, who may
-/// wait for a mutex too.
+/// A thread that holds a mutex becomes as urgent as those that wait for it. Says whether this changed any
+/// thread: since that one may wait for a mutex too, another round is needed.
 bool lend_urgency(const Kernel& kernel) {
     bool lent = false;
     for (const ThreadRecord& thread : kernel.threads) {
