@@ -1,4 +1,4 @@
-// Download Play: the host through its requests, and the guest, each against a scripted other side.
+// Download Play: the host, which is driven by its requests, and the guest. The test plays the other side.
 #include <doctest/doctest.h>
 
 #include "base/files.h"
@@ -169,7 +169,7 @@ TEST_CASE("the child goes out piece by piece, and the passphrase once all are re
         }
         REQUIRE(host.guest_state(2) == Words{0x06010002, u32(align_up(at, 32768) / 32768)});
     }
-    // A guest that is busy meanwhile has room for the largest child.
+    // Even a guest that is busy meanwhile has room for all pieces of the largest child.
     CHECK(pieces < RoomClient::max_incoming);
 
     const Words release = {0x000800C0, 0x03020100, 0x07060504, 0xFF08};

@@ -32,7 +32,7 @@ void set_inline_buffer(SoundMemory& sound, u32 address, u32 length, bool looping
     sound.set<u16>(0, 30, 188, {static_cast<u16>(looping ? 2 : 0), 1});
 }
 
-/// Starts voice 0 on one buffer and runs the silent frame in which it fetches it.
+/// Starts voice 0 on one buffer and runs the silent frame in which the voice fetches the buffer.
 template <class T>
 void play(SoundMemory& sound, u16 format, const std::vector<T>& data, u32 length, bool looping = false) {
     sound.start(0, format);
@@ -106,7 +106,7 @@ TEST_CASE("buffers follow each other by id without a gap, and the title is told"
     sound.frame();
     CHECK(sound.status(5) == Status{true, true, 0, 7, 0});
 
-    // A change in the middle of a frame, one exactly at its end, and running dry.
+    // The buffer changes in the middle of a frame, then exactly at the end of one, and then no more come.
     CHECK(left(sound.frame(), 0, 160) == counting(1, 160));
     CHECK(sound.status(5) == Status{true, true, 0, 8, 0});
     CHECK(left(sound.frame(), 0, 160) == counting(161, 160));
@@ -166,7 +166,8 @@ TEST_CASE("a short loop keeps its pitch") {
 TEST_CASE(
     "ADPCM goes on through its frames from a given history, and hears bytes that the title streams in") {
     SoundMemory sound;
-    // Predictor 0 is the sample before: each adds its nibble, which the second frame doubles.
+    // Predictor 0 repeats the sample before. Each nibble is added to that, and counts double in the second
+    // ADPCM frame.
     bus_write32(sound.memory, sound.settings + 0x4F24, 2048);
     sound.set<u8>(0, 2, 0, {});
     const u32 address = sound.upload(std::vector<u8>{0, 0x10, 0, 0, 0, 0, 0, 0, 1, 0x30, 0, 0, 0, 0, 0, 0});
@@ -225,7 +226,7 @@ TEST_CASE("buffers of any size sound like one piece, in every format and at ever
 }
 
 TEST_CASE("a loop sounds as the title refills it while it plays") {
-    // A half plays for 7 frames and holds one value, which in ADPCM is each sample's nibble.
+    // Each half of the loop plays for 7 frames and holds one value, which in ADPCM is each sample's nibble.
     constexpr u32 half = 7 * 160;
     for (const u16 format : {SoundMemory::pcm8, SoundMemory::adpcm}) {
         const bool adpcm = format == SoundMemory::adpcm;
@@ -313,7 +314,7 @@ TEST_CASE("what a title changes in a playing voice is heard in the next frame") 
         {[](SoundMemory&) {}, {500, 500, 500}},
         {[](SoundMemory& sound) { sound.set<u8>(0, 29, 0, {}); }, {0, 0, 0}},    // reset
         {[](SoundMemory& sound) { sound.set<u8>(0, 16, 160, {0}); }, {0, 0, 0}}, // off
-        // The length is that of the record's own buffer, and none plays.
+        // This length belongs to the record's own buffer, which does not play.
         {[](SoundMemory& sound) {
              sound.set<u16>(0, 3, 176, {0, 162});
          },

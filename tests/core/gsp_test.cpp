@@ -40,7 +40,7 @@ struct Gsp : BareConsole {
         bus_write32(memory, top_info, 0xFFFF0100 | index);
     }
 
-    /// Lets the time pass until nothing more is to come.
+    /// Lets time pass until no more interrupts are to come, and gives all that came.
     Words take_interrupts() {
         while (const auto next = kernel.next_deadline()) run_until(*next);
         return take_those_that_came();
@@ -295,7 +295,7 @@ TEST_CASE_FIXTURE(Gsp, "a second swap in one frame holds the queue until the fir
           std::array<u32, 7>{0, 0, vram_base + 0x100, vram_base + 0x108, 720, 0x41, 1});
     CHECK(bus_read32(memory, top_info) == 1);
 
-    // What is shown already, and then the same picture twice.
+    // Posts the picture that is shown already, and then another one twice.
     for (const u32 offset : {0x100, 0, 0}) {
         post_top_framebuffer(offset == 0, vram + offset);
         enqueue({0});

@@ -17,7 +17,7 @@ namespace {
 
 constexpr u32 application_end = fcram_base + default_application_size;
 
-/// A game whose code is replaced by one with the page's number in every byte.
+/// A game whose code is replaced: every byte tells the number of its page.
 struct Loading {
     TempFolder data;
     System system{BootConfig{.clock = 0x123456789AB, .depth_3d = 1.5f, .data_dir = data.path}};

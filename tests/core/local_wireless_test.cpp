@@ -65,7 +65,8 @@ struct Radio : BareConsole {
     }
     Handle bind(u32 id, u32 channel, u32 node) { return ask({0x00120100, id, 1524, channel, node}).at(3); }
 
-    /// Status, reason, node and changes, and the word with the counts and the mask.
+    /// Four words of the reply: the status, the reason, the node with the changes, and the counts with the
+    /// mask.
     Words status() {
         const Words reply = ask({0x000B0000});
         return {reply.at(2), reply.at(3), reply.at(4), reply.at(13)};

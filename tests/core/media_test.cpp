@@ -21,7 +21,7 @@ using Bytes = std::vector<u8>;
 constexpr u32 buffer = BareConsole::scratch;
 constexpr u64 fifteenth_of_a_second = 17874123;
 
-/// Both write down how they are switched: "+" and "-".
+/// This camera and the microphone below write down how they are switched: "+" and "-".
 struct FakeCamera : CameraSource {
     void set_active(bool active) override { switches += active ? '+' : '-'; }
     std::shared_ptr<const CameraFrame> latest_frame() override { return frame; }
@@ -62,7 +62,7 @@ struct MediaConsole : BareConsole {
 
     Handle receive_picture(u32 size) { return request("cam:u", {0x00070102, buffer, 1, size}).at(3); }
 
-    /// The microphone gets the first 16 bytes of the scratch memory; gives its event.
+    /// Lends the microphone the first 16 bytes of the scratch memory, and gives the microphone's event.
     Handle map_microphone() {
         const Handle block =
             kernel.create_object(SharedMemory{"block", buffer, 0x1000, physical}, "block").handle;
@@ -76,7 +76,7 @@ struct MediaConsole : BareConsole {
     const u32 physical = find_region(memory, buffer)->physical_address;
 };
 
-/// The reply to a request of the binary pipe.
+/// Sends a request to the binary pipe, and gives the reply.
 Words ask_decoder(BareConsole& console, const Words& request) {
     console.write_words(buffer + 0x8000, request);
     console.set_receive_buffer(buffer + 0x8100, 32);
@@ -272,7 +272,8 @@ TEST_CASE("the microphone fills its buffer once, or round and round") {
     CHECK(block() == Bytes{0, 0, 5, 6, 2, 3, 4, 0, 0, 0, 0, 0, 4});
     CHECK(console.take_signal(full));
 
-    // Of a long time only one buffer's worth is heard, and the rest is not owed.
+    // After a long time, the microphone delivers no more than the buffer holds, and does not make up for the
+    // rest.
     console.pass(100 * 16384);
     console.pass(16383);
     CHECK(block() == Bytes{0, 0, 10, 11, 7, 8, 9, 0, 0, 0, 0, 0, 4});
@@ -292,7 +293,7 @@ TEST_CASE("the microphone fills its buffer once, or round and round") {
 
 TEST_CASE("the converter turns each strip of 8 lines by itself") {
     constexpr u32 width = 16, lines = 16, luma = buffer, chroma = buffer + 0x200, output = buffer + 0x400;
-    // What stands at (x, y) of the input comes from its strip's pixel number `place`.
+    // The pixel at (x, y) of the input must become pixel number `place` of its strip in the output.
     const auto check = [](u32 rotation, bool blocks, auto place) {
         CAPTURE(rotation);
         CAPTURE(blocks);
@@ -386,7 +387,8 @@ TEST_CASE(
     constexpr u32 linear = 0x14000000, fcram = 0x20000000, fcram_size = 0x8000000;
     console.memory.map_physical(linear, fcram, 0x1000, memory::permission::read_write,
                                 memory::MemoryState::Continuous);
-    // Where the linear heap would go on if FCRAM were larger, and its last page.
+    // The last page of the linear heap, and the one after it, where the heap would go on if FCRAM were
+    // larger.
     console.memory.map_physical(linear + fcram_size - 0x1000, fcram + 0x1000, 0x2000,
                                 memory::permission::read_write, memory::MemoryState::Private);
     FakeRenderer& renderer = FakeRenderer::install(console.system.gpu);

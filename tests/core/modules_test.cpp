@@ -37,7 +37,7 @@ struct ModuleFile {
 };
 
 struct Options {
-    /// 0 for the file's own.
+    /// 0 stands for the file's own size.
     u32 size = 0;
     u32 data_size = 0x100;
     u32 bss_size = 0x100;
@@ -87,7 +87,7 @@ struct Loader : BareConsole {
         return count;
     }
 
-    /// Forwards; the links backwards must agree.
+    /// Follows the chain forwards, and checks that the links backwards agree.
     Words chain(u32 head_at) {
         Words modules;
         for (u32 at = word(executable + head_at); at != 0 && modules.size() < 9; at = word(at + cro::next_at))
@@ -97,7 +97,7 @@ struct Loader : BareConsole {
         return modules;
     }
 
-    /// The one used last.
+    /// The address of the buffer that was used last.
     u32 buffer = buffers;
     ModuleFile shapes{"shapes"}, tally{"tally"};
 };

@@ -17,7 +17,7 @@ using Engine = Console::Engine;
 
 constexpr u32 plugin_base = Console::scratch + 0x4000;
 
-/// Gives what `caller` stores.
+/// Runs `caller`, and gives what it stores.
 u32 sum_and_call(Console& console, u32 count, u32 function) {
     console.cpu.r[1] = count;
     console.cpu.r[5] = function;
@@ -204,7 +204,7 @@ TEST_CASE("hints name where interpreting began, and are added to the file's") {
         Console console;
         console.load_plugin(plugin_base);
         console.system.recompiled.hints = open_hints(folder / "title.dll", Console::scratch, Console::data);
-        // Budgets end inside blocks; that is no hint.
+        // When the budget ends inside a block, the interpreter goes on from there, which is no hint.
         sum_and_call(console, 2'000'000, plugin_base + Console::plugin_function);
         CHECK(*base::read_text_file(file) == "0x00900001\n");
 
@@ -222,7 +222,8 @@ TEST_CASE("threads that take turns in the middle of blocks write no hints") {
     const TempFolder folder;
     Console console;
     console.system.recompiled.hints = open_hints(folder / "title.dll", Console::scratch, Console::data);
-    // Two sums without an end. Once their slices are used up, they change places at every second pass.
+    // Two threads add numbers without end. Once their time slices are used up, they change places at every
+    // second pass.
     console.kernel.create_thread(console.memory, {.entry = Console::sum, .priority = Console::main_priority});
     run_frames(console.system, 12);
     CHECK(console.system.clocks.interpreted_instructions > 100);

@@ -35,7 +35,7 @@ struct OpenRoom {
         return *base::Socket::connect(*base::resolve_address(address), patiently());
     }
 
-    /// Gives the socket once the room has answered.
+    /// Connects and sends the greeting. Gives the socket, and the room's answer.
     std::pair<base::Socket, RoomMessage> greet(const to_room::Hello& hello) const {
         const base::Socket socket = connect();
         REQUIRE(socket.send_all(**make_frame(hello), patiently()));
@@ -50,7 +50,7 @@ bool comes_to_list(const Connection& connection, size_t count) {
     return eventually([&] { return room_members(*connection).size() == count; });
 }
 
-/// Whatever it is still sent before that.
+/// Whether the room hangs up on the socket, whatever it still sends before.
 bool is_hung_up_on(const base::Socket& socket) {
     std::vector<u8> buffer(0x10000);
     for (const auto deadline = patiently();;)
@@ -170,7 +170,7 @@ TEST_CASE("after a long pause a player still hears who left, whatever was said f
     const Station paused(room), other(room);
     other.send(paused.mac, wireless::Leave{});
     for (u32 i = 0; i < 5000; ++i) {
-        // Past the limit of what one title may send.
+        // Delivered by hand, since one title may not send this many.
         const WirelessMessage data = wireless::Data{.payload = {u8(i)}};
         paused.link.client->hear(RoomPacket{other.mac, *encode_wireless_message(data)});
         if (i % 8 == 0) other.send(paused.mac, wireless::Beacon{});
@@ -191,7 +191,7 @@ TEST_CASE("a title that runs away does not crowd out the others") {
     for (u32 frame = 0; frame < 600; ++frame, now += microseconds{16'667})
         for (u32 packet = 0; packet < 15; ++packet) CHECK(allowance.take(now));
 
-    // A beacon is larger than most data, and comes by the console's clock too.
+    // Beacons are limited too: they are larger than most data, and a fast-forward also sends more of them.
     FakeRoom room;
     const Station fast(room), other(room);
     for (u32 i = 0; i < 4000; ++i) fast.send(broadcast_mac, wireless::Beacon{});
@@ -199,7 +199,7 @@ TEST_CASE("a title that runs away does not crowd out the others") {
 }
 
 TEST_CASE("a long transfer uses a slow line, and seldom keeps it full") {
-    // 250 KB/s, and buffers that take nothing more until half of them has gone.
+    // The line carries 250 KB/s. Once its buffers are full, they take nothing until half of them has gone.
     constexpr f64 line_rate = 1250, buffers = 0x20000;
     constexpr u32 steps = 6000;
     TransferPace pace;
@@ -262,11 +262,11 @@ TEST_CASE("sixteen members talk at once, and one that stops reading is not notic
     std::vector<Connection> members;
     while (members.size() < talkers) members.push_back(open.join(fmt::format("{}", members.size())));
     CHECK(room_connect(open.address, "17th", "").error().message.ends_with("the room is full"));
-    // More than the system's buffers hold, so that all that follows meets a full connection.
+    // These packets are more than the system's buffers hold, so that all later ones meet a full connection.
     for (u32 i = 0; i < 300; ++i)
         link_send({members[0]->client}, {0x02, 0x4D, 0x4B, 0, 0, 1}, std::vector<u8>(max_room_payload, 1));
 
-    // None of these is momentary, of which a busy computer may lose some.
+    // These packets are not momentary ones, which a busy computer may lose.
     const auto packet_of = [](u32 number) { return counting_bytes(payload_size, data_kind + 1 + number); };
     std::vector<std::jthread> threads;
     for (const Connection& member : members)

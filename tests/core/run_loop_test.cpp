@@ -1,4 +1,5 @@
-// A few instructions on the run loop: how threads and titles end, what time is skipped, and the frame's end.
+// The run loop with programs of a few instructions: how threads and titles end, what time is skipped, and the
+// frame's end.
 #include <doctest/doctest.h>
 
 #include "base/bytes.h"
@@ -28,7 +29,7 @@ constexpr u32 bkpt_18 = 0xE1200172;
 constexpr u32 svc(u32 number) {
     return 0xEF000000 | number;
 }
-/// Back over that many instructions before it.
+/// A branch back over this many instructions before it.
 constexpr u32 loop(u32 instructions) {
     return 0xEB000000 - 2 - instructions;
 }
@@ -82,7 +83,7 @@ TEST_CASE("a title ends with its last thread, and on a fault as soon as its main
         CHECK(run_frame(program.system) == outcome);
     }
 
-    // What crashed on the way does not count.
+    // A thread that crashed before does not count.
     Program program{arm::bx_lr};
     program.svc(svc_number::create_thread, {0, 0x5000});
     CHECK(run_frame(program.system) == StepOutcome::exited);
@@ -130,7 +131,7 @@ TEST_CASE("only a loop that changes nothing is skipped") {
     for (const u32 below_stack : {0x0, 0x4, 0x800, 0x804}) {
         Program scribbler{ldr_r0_r1, add_r0_1, str_r0_r1, mov_r0_0, loop(4)};
         scribbler.cpu.r[cpu::reg_sp] = data + below_stack;
-        // Where the watch begins, the registers repeat.
+        // The watch begins at the head of the loop, where the registers are the same in every round.
         scribbler.system.idle.next_check = 5 * 0x200;
         CHECK((scribbler.skipped_in_a_frame() > 0) == (below_stack == 0x4 || below_stack == 0x800));
     }

@@ -158,7 +158,7 @@ TEST_CASE("every fourth turn belongs to the other processors, however urgent the
             return order;
         };
         CHECK(turns(16) == "aaacaaacaaadaaac");
-        // It may have half of the second processor, or more.
+        // The title may ask for up to half of the second processor, or for more.
         for (const auto& [percent, order] : {std::pair{50u, "aaacaaac"}, {51u, "acacadac"}}) {
             stage.request("APT:U", {0x004F0080, 1, percent});
             CHECK(turns(8) == order);

@@ -12,7 +12,7 @@ using namespace core;
 
 namespace {
 
-/// Of the top screen's format: one picture, as wide as the screen.
+/// The bits of the top screen's format that stand for one picture, as wide as the screen.
 constexpr u32 normal_mode = 2 << 5;
 
 struct Screens : BareConsole {
@@ -36,7 +36,8 @@ bool is_blank(const std::vector<u8>& rgba) {
     return std::ranges::all_of(rgba, [](u8 byte) { return byte == 0; });
 }
 
-/// Its pictures are one byte, the key of their location. Those before `oldest_kept` are gone.
+/// A renderer whose pictures have one byte, the key of their location. Pictures before `oldest_kept` are
+/// gone.
 struct SurfaceHolder : FakeRenderer {
     u32 scale() const override { return 2; }
     std::optional<ScreenLocation> find_screen_surface(const FramebufferBytes& buffer) override {

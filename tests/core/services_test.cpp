@@ -19,7 +19,7 @@ using Bytes = std::vector<u8>;
 constexpr u32 buffer = BareConsole::scratch;
 constexpr u64 dlc_id = 0x0004008C00012300;
 
-/// A block over the start of the scratch memory.
+/// Makes a shared block of the start of the scratch memory.
 Handle share_scratch(BareConsole& console, u32 size) {
     const u32 physical = find_region(console.memory, buffer)->physical_address;
     return console.kernel.create_object(SharedMemory{"scratch", buffer, size, physical}, "scratch").handle;
@@ -462,7 +462,7 @@ TEST_CASE("the sound processor lists its structures when it starts and each time
 
 TEST_CASE("a sound interrupt signals the events that were registered for its pipe") {
     BareConsole console;
-    // Registered for the audio pipe, the binary one, both, and one that never interrupts.
+    // The events are for the audio pipe, for the binary pipe, for both, and for a pipe that never interrupts.
     std::vector<Handle> events;
     for (int i = 0; i < 4; ++i)
         events.push_back(console.kernel.create_object(Event{"", ResetType::one_shot}, "event").handle);

@@ -16,7 +16,7 @@ struct SplitBlock : BareConsole {
 
     u32 allocate_page() { return svc_value(svc_number::control_memory, {3, 0, 0, page, 3}); }
 
-    /// With so many bytes in the first allocation.
+    /// A block with `before_seam` bytes in the first allocation, and the rest in the second.
     Handle make_block(u32 before_seam) {
         return svc_value(svc_number::create_memory_block, {0, seam - before_seam, size});
     }

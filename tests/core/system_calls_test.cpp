@@ -22,8 +22,8 @@ constexpr u32 out_of_memory = 0xD86007F3;
 constexpr u32 unmapped_address = 0xE0E01BF5;
 constexpr u32 huge = 0xFFFFFFFF;
 
-/// Every live object is held exactly by the handles, waits and kernel entries that name it, and nobody waits
-/// for what is there to take.
+/// Checks that every live object has one reference for each handle, wait and kernel entry that names it, and
+/// that nobody waits for what is there to take.
 void check_books(const Kernel& kernel) {
     std::vector<u32> holders(kernel.objects.slots.size());
     for (const auto& [handle, id] : kernel.handles.targets) ++holders.at(id);
@@ -122,7 +122,7 @@ TEST_CASE("only its owner releases a mutex, as often as it has locked it") {
 }
 
 TEST_CASE("times come in the register pairs of each call, and calls cost what they should") {
-    // 5.5 seconds, so that both halves count.
+    // 5.5 seconds in nanoseconds, which need both registers.
     constexpr u32 low = 0x47D35700, high = 1;
     constexpr u64 start = u64{7} << 32, ticks = 1'474'615'208;
     const auto deadline_after = [&](u32 number, std::initializer_list<u32> arguments) {

@@ -1,4 +1,5 @@
-// System calls answered inside translated code, and waiting loops skipped: neither may show.
+// System calls are answered inside translated code, and waiting loops are skipped. A title must not notice
+// either.
 #include <doctest/doctest.h>
 
 #include <functional>
@@ -20,7 +21,7 @@ using Engine = Console::Engine;
 
 constexpr u32 long_wait = 6'000'000;
 
-/// All that a way of running may not change.
+/// Everything that must be the same, whichever way the code runs.
 std::string outcome_of(Console& console) {
     const RunClocks& clocks = console.system.clocks;
     return fmt::format("at {} after {} instructions, registers {::X}, data {::X}, next events {} {} {}, "
@@ -31,7 +32,8 @@ std::string outcome_of(Console& console) {
                        console.system.diagnostics.instruction_trail.entries);
 }
 
-/// Runs the loop in the three ways, and gives the share of the time that the last one skipped.
+/// Runs the loop three times: with calls that leave translated code, with calls answered inside it, and with
+/// waits skipped. All must end alike. Gives the share of the time that was skipped.
 f64 skipped_share(u32 loop, u32 end, const std::function<void(Console&)>& prepare) {
     const auto run = [&](Console& console) {
         prepare(console);
@@ -54,7 +56,7 @@ auto with_extra(u32 instruction) {
     return [=](Console& console) { console.write_words(Console::waiter_extra, {instruction}); };
 }
 
-/// A thread that runs these instructions, with the argument in r0.
+/// Starts a thread that runs these instructions, with the argument in r0.
 void start_other(Console& console, u32 priority, u32 argument, const std::vector<u32>& instructions) {
     constexpr u32 entry = Console::scratch + 0x1000;
     console.write_words(entry, instructions);
@@ -68,7 +70,7 @@ constexpr u32 store_time = 0xE5860000; // str r0, [r6]
 } // namespace
 
 TEST_CASE("a wait ends at the same tick however its calls are answered") {
-    // Ends all around the scheduler's period, the services' and the frame's.
+    // The waits end shortly before and after the scheduler's period, that of the services, and the frame.
     for (const u64 event : {reschedule_period, 3 * reschedule_period, service_period, frame_cycles}) {
         for (u32 end = static_cast<u32>(event) - 400; end < event + 400; end += 199) {
             CAPTURE(end);
@@ -128,7 +130,7 @@ TEST_CASE("the exclusive monitor goes into translated code and comes back as the
         REQUIRE(console.run_from(Console::waiter));
         CHECK(console.cpu.exclusive == monitor);
 
-        // As after a CLREX or an LDREX of the code's own.
+        // As if the translated code had run a CLREX or an LDREX itself.
         const contract::Context context{.exclusive = !monitor, .exclusive_address = 0x40};
         store_registers(context, console.cpu);
         CHECK(console.cpu.exclusive == (monitor ? std::nullopt : std::optional(0x40u)));
