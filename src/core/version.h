@@ -6,10 +6,9 @@ namespace core {
 
 /// This program's. A saved state names it, and loads in no other: raise it with every change of what is
 /// saved. Then also drop what bends new facts into the old format, and give them places of their own:
-///   state/edition.cpp        the edition's digest, among the enhancements' values
 ///   state/idle_filters.cpp   sound filters that are off, likewise
 ///   state/begun_save.cpp     what a title had begun to save, likewise
-///   state/open_files.cpp     tables and add-on titles, in the names of open files; `former_overlay`
+///   fs/title.h               `former_overlay`
 ///   state/kept_objects.h     the services' objects, found again where they are missing
 ///   state/records/kernel.h   pulses, and a wait's fourth origin
 ///   state/records/services.h the event for the GPU's interrupts, which stands there twice

@@ -271,14 +271,29 @@ def tables_checksum() -> str:
     return f"{zlib.crc32(''.join(tables.split()).encode()):08X}"
 
 
+def named_facts(state: dict) -> dict:
+    """What stands behind the last of those fields, by name. Some have a value for each element of a list there."""
+    return {"title": u64, "files": array(len(state["open_files"]), u64)}
+
+
+def read_named_facts(state: dict, cursor: Cursor) -> dict:
+    facts = {name: Cursor(data) for name, data in mapping(string, blob)(cursor).items()}
+    terms = named_facts(state)
+    assert facts.keys() == terms.keys(), "other facts"
+    found = {name: term(facts[name]) for name, term in terms.items()}
+    assert all(fact.at_end() for fact in facts.values()), "bytes are left over"
+    return found
+
+
 def read_state_file(data: bytes) -> dict:
-    """The header's fields, the machine state's, and "regions". Neither layer may have a byte left over."""
+    """The header's fields, the machine state's, "named" and "regions". No layer may have a byte left over."""
     file = Cursor(data)
     magic, version, program_id = file.take(8), file.take(fixed("<I")(file)).decode(), fixed("<Q")(file)
     block, *regions = (file.take(fixed("<Q")(file)) for _ in range(5))
     machine = Cursor(lz4.block.decompress(block))
     try:
         state = MACHINE_STATE(machine)
+        state["named"] = read_named_facts(state, machine)
         assert file.at_end() and machine.at_end(), "bytes are left over"
     except Exception as reason:
         raise AssertionError("what is saved is not what these tables say: bring them up to date") from reason

@@ -94,6 +94,7 @@ class States(MorvekCase):
 
         self.assertEqual([(each["name"], each["source"]["kind"]) for each in state["open_files"]],
                          [("romfs:/", "ImageRange"), ("/diary", "HostFile")])
+        self.assertEqual([each != 0 for each in [state["named"]["title"], *state["named"]["files"]]], [True, True, False])
         self.assertEqual(plain(state["ldr_ro"]["modules"][1])[:2], ["churn", 0x700000])
         self.assertEqual(state["ldr_ro"]["placements"][0x700000]["copy_address"], 0x24000000)
         self.assertEqual(plain(state["gpu"]["screens"][0])[4], 240 * 3)

@@ -270,12 +270,8 @@ TEST_CASE("a state loads into the edition that it is from, and not into another 
     };
     const OwnedSystem game = boot_with("data"sv, "data"sv), other_code = boot_with("data"sv, "Data"sv),
                       other_files = boot_with("t\0i\0t\0l"sv, "T\0i\0t\0l"sv);
-    const auto load_into = [&](System& system, bool is_older = false) {
-        const auto change = [&](MachineState& state) {
-            if (is_older) state.run_state.cheat_values.clear();
-        };
-        return refusal(
-            load_raw_parts_state(system, forged_state(*game, *capture_raw_parts_state(*game), change)));
+    const auto load_into = [&](System& system) {
+        return refusal(load_raw_parts_state(system, *capture_raw_parts_state(*game)));
     };
 
     CHECK(load_into(*other_files) == "");
@@ -285,6 +281,4 @@ TEST_CASE("a state loads into the edition that it is from, and not into another 
           "the mods, update or dump have changed since, put them back to load the state");
     CHECK(load_into(*other_code) ==
           "it was saved from another game with the same id, or another version of this one");
-    CHECK(load_into(*other_files, true) == "");
-    CHECK(load_into(*other_code, true) == "");
 }

@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "core/state/begun_save.h"
-#include "core/state/edition.h"
 #include "core/state/idle_filters.h"
 #include "core/state/kept_objects.h"
 
@@ -117,14 +116,12 @@ base::Result<void> check_values(const MachineState& state, const memory::Physica
 
 /// Every file and archive must have its place on this computer.
 base::Result<void> open_files_here(const System& system, MachineState& state) {
-    const base::Error changed =
-        base::fail("the mods, update or dump have changed since, put them back to load the state");
-    if (has_other_files(state, system.title.edition)) return changed;
     FsService& service = state.parts.fs;
     for (SavedOpenFile& saved : state.open_files) {
         const u32 key = saved.key;
         auto file = restore_open_file(std::move(saved), system.title);
-        if (!file) return changed;
+        if (!file)
+            return base::fail("the mods, update or dump have changed since, put them back to load the state");
         service.files.insert_or_assign(key, std::move(*file));
     }
     service.user_dir = system.fs.user_dir;
@@ -140,7 +137,7 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     // The kernel's id chooses the save data that the title opens and formats.
     if (state.parts.kernel.program_id != system.kernel.program_id)
         return base::fail("it was saved from another game");
-    if (is_of_namesake(state, system.title.edition))
+    if (state.title_code != system.title.edition.code)
         return base::fail("it was saved from another game with the same id, or another version of this one");
     TRY(open_files_here(system, state));
     TRY(check_memory_map(system.memory, state.memory_map));

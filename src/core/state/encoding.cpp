@@ -21,6 +21,27 @@ template <class A, class T> void part_fields(A& a, const Kernel& kernel, T& part
     }
 }
 
+/// A map from each fact's name to its bytes.
+template <class A> void named_facts(A& a, auto& state) {
+    std::map<std::string, std::conditional_t<A::reads, std::span<const u8>, std::vector<u8>>> facts;
+    if constexpr (A::reads) a.map(facts, base::as::text, base::as::bytes);
+    for_named_facts(state, [&](const char* name, auto fields) {
+        if constexpr (A::reads) {
+            const auto fact = facts.find(name);
+            if (fact == facts.end()) return;
+            base::CompactReader reader(fact->second, max_decoded_size);
+            fields(reader);
+            a.require(reader.ok());
+        } else {
+            base::CompactWriter writer;
+            fields(writer);
+            a.require(writer.ok());
+            facts[name] = writer.finish().value_or({});
+        }
+    });
+    if constexpr (!A::reads) a.map(facts, base::as::text, base::as::bytes);
+}
+
 constexpr auto machine_state = [](auto& a, auto& state) {
     std::apply([&](auto&... part) { (part_fields(a, state.parts.kernel, part), ...); },
                leading_parts(state.parts));
@@ -30,6 +51,7 @@ constexpr auto machine_state = [](auto& a, auto& state) {
     fields(a, state.gpu);
     fields(a, state.memory_map);
     fields(a, state.run_state);
+    named_facts(a, state);
 };
 
 base::Result<std::vector<u8>> encode(const auto& state) {

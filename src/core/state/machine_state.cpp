@@ -5,7 +5,6 @@
 #include "core/saves/save_keeper.h"
 #include "core/services/wireless/loaded_state.h"
 #include "core/state/begun_save.h"
-#include "core/state/edition.h"
 #include "core/state/idle_filters.h"
 
 #include "core/system.h"
@@ -27,7 +26,6 @@ RunState capture_run_state(const System& system) {
         if (cheat.is_enhancement && !cheat.saved_bytes.empty())
             run.cheat_values.push_back({cheat.name, cheat.saved_bytes});
     }
-    if (system.title.game) run.cheat_values.push_back(saved_edition(system.title.edition));
     save_idle_filters(system.dsp, run.cheat_values);
     if (system.fs.keeper) save_begun_save(system.fs.keeper->save().begun, run.cheat_values);
     return run;
@@ -89,7 +87,8 @@ base::Result<std::vector<u8>> capture_machine_state(System& system) {
                                                  .open_files = std::move(*open_files),
                                                  .gpu = snapshot(system.gpu),
                                                  .memory_map = capture_memory_map(system.memory),
-                                                 .run_state = capture_run_state(system)});
+                                                 .run_state = capture_run_state(system),
+                                                 .title_code = system.title.edition.code});
 }
 
 void restore_machine_state(System& system, MachineState state) {

@@ -41,6 +41,8 @@ template <class Parts> struct BasicMachineState {
     gpu::GpuSnapshot gpu;
     SavedMemoryMap memory_map;
     RunState run_state;
+    /// Tells the title from others with its id: `Edition::code`.
+    u64 title_code = 0;
     /// Found in the run state by the check.
     std::optional<SaveLayer> begun_save;
 };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/sha.h"
+#include "base/city_hash.h"
 #include "base/text.h"
 #include "core/loader/loader.h"
 #include "core/services/fs/rom_archives.h"
@@ -61,23 +61,15 @@ struct SourceSaver {
     const OpenImages& open;
 };
 
-/// Behind a space, the saved name tells what the format has no place for: the tables of a layered RomFS, or
-/// which add-on title it is. Older states say neither.
-struct MarkedName {
-    std::string_view name, mark;
-
-    explicit MarkedName(std::string_view saved) : name(saved.substr(0, saved.find(' '))) {
-        mark = saved.substr(std::min(name.size() + 1, saved.size()));
-    }
-};
-
-std::string mark_of(const FileSource& source, const LoadedTitle& title) {
+u64 origin_of(const FileSource& source, const LoadedTitle& title) {
     if (const auto* layered = std::get_if<file_source::Layered>(&source))
-        return base::digest_text(base::sha256(layered->overlay->metadata));
+        return base::city_hash64(layered->overlay->metadata);
     const auto* range = std::get_if<file_source::ImageRange>(&source);
+    if (!range) return 0;
     for (const DlcTitle& dlc : title.dlc)
-        if (range && range->image == dlc.image) return fmt::format("{:016X}", dlc.cia.title_id);
-    return {};
+        if (range->image == dlc.image) return dlc.cia.title_id;
+    const bool is_games = title.game && range->image == title.game->image;
+    return is_games ? title.edition.files : title.edition.update_files;
 }
 
 /// Finds a file of the title's by its name: an update, a mod or another container may have moved it since.
@@ -93,20 +85,18 @@ struct SourceRestorer {
     }
     Restored operator()(saved_source::OverlayFile) const {
         for (FileSource& source : rom_files_named(title, saved.name))
-            if (std::holds_alternative<file_source::Layered>(source) && is_marked(source)) return source;
+            if (std::holds_alternative<file_source::Layered>(source) && has_origin(source)) return source;
         return std::nullopt;
     }
 
-    bool is_marked(const FileSource& source) const {
-        return saved.mark.empty() || saved.mark == mark_of(source, title);
-    }
+    bool has_origin(const FileSource& source) const { return origin_of(source, title) == saved.origin; }
 
     Restored find(std::string_view name, u64 size) const {
         const size_t part = name.rfind('#');
         if (part == name.npos) {
             for (FileSource& source : rom_files_named(title, name))
                 if (std::holds_alternative<file_source::ImageRange>(source) && size_of(source) == size &&
-                    is_marked(source))
+                    has_origin(source))
                     return source;
             return std::nullopt;
         }
@@ -115,7 +105,8 @@ struct SourceRestorer {
         const auto whole_size = base::parse_integer<u64>(numbers.back());
         if (!start || !whole_size || *start > *whole_size || size > *whole_size - *start) return std::nullopt;
         const Restored whole = find_whole(name.substr(0, part), *whole_size);
-        return whole ? Restored(part_in_image(*whole, *start, size)) : std::nullopt;
+        const auto range = whole ? part_in_image(*whole, *start, size) : std::nullopt;
+        return range && has_origin(*range) ? Restored(*range) : std::nullopt;
     }
 
     /// Also one that a mod lies over.
@@ -127,7 +118,7 @@ struct SourceRestorer {
     }
 
     const LoadedTitle& title;
-    const MarkedName saved;
+    const SavedOpenFile& saved;
 };
 
 } // namespace
@@ -139,9 +130,7 @@ base::Result<std::vector<SavedOpenFile>> snapshot_open_files(const FsService& se
     for (const auto& [key, file] : service.files) {
         auto source = std::visit(SourceSaver{open}, file.source);
         if (!source) return base::fail("the open file {} reads from no image of the game's", file.name);
-        const std::string mark = mark_of(file.source, title);
-        saved.push_back(
-            {key, mark.empty() ? file.name : fmt::format("{} {}", file.name, mark), std::move(*source)});
+        saved.push_back({key, file.name, std::move(*source), origin_of(file.source, title)});
     }
     return saved;
 }
@@ -151,10 +140,9 @@ std::optional<OpenFile> restore_open_file(SavedOpenFile saved, const LoadedTitle
     const bool is_in_image = std::holds_alternative<saved_source::ImageRange>(saved.source) ||
                              std::holds_alternative<saved_source::OverlayFile>(saved.source);
     if (is_in_image && saved.name.size() > max_name_length) return std::nullopt;
-    const SourceRestorer restorer{title, MarkedName(saved.name)};
-    auto source = std::visit(restorer, saved.source);
+    auto source = std::visit(SourceRestorer{title, saved}, saved.source);
     if (!source) return std::nullopt;
-    return OpenFile{is_in_image ? std::string(restorer.saved.name) : saved.name, std::move(*source)};
+    return OpenFile{std::move(saved.name), std::move(*source)};
 }
 
 } // namespace core

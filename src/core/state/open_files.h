@@ -37,6 +37,9 @@ struct SavedOpenFile {
     u32 key = 0;
     std::string name;
     SavedFileSource source;
+    /// Of a file in the title's images: a digest of the tables that it is found by, or the id of the add-on
+    /// title that it is from. Another may have its name.
+    u64 origin = 0;
 };
 
 /// Fails for a file that reads from no image of the title's.

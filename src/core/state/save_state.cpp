@@ -3,7 +3,6 @@
 #include "core/state/save_state.h"
 
 #include "core/state/container.h"
-#include "core/state/edition.h"
 #include "core/state/packed_block.h"
 
 #include "core/system.h"
@@ -89,7 +88,7 @@ bool is_namesakes_state(const System& system, std::span<const u8> file) {
     if (!read_state_header(system, reader)) return false;
     const auto block = state_read_bytes(reader);
     const auto state = block ? unpack_machine_state(*block) : block.error();
-    return state && is_of_namesake(*state, system.title.edition);
+    return state && state->title_code != system.title.edition.code;
 }
 
 std::string name_among_namesakes(const System& system) {

@@ -55,7 +55,7 @@ template <class A, Like<OverlayFile> T> void fields(A& a, T& file) {
 } // namespace saved_source
 
 template <class A, Like<SavedOpenFile> T> void fields(A& a, T& file) {
-    auto& [key, name, source] = file;
+    auto& [key, name, source, origin_saved_apart] = file;
     a.u32(key);
     a.text(name);
     a.tag(source);

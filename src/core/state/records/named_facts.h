@@ -1,0 +1,22 @@
+// What a saved state tells besides the fields of its format. Each fact stands behind the last field, under
+// its own name, so that a new one moves nothing: a reader passes over names that it does not know, and a fact
+// that is missing keeps its first value.
+//
+// To add a fact, give it a line in `for_named_facts`, with a name that no other has had. Then give it a value
+// in tests/support/states.cpp, and have state_reader.py and test_states.py in tests/program find it in the
+// file.
+#pragma once
+
+#include "core/state/machine_state.h"
+#include "core/state/records/terms.h"
+
+namespace core {
+
+/// Calls `fact` with each name and with what writes or reads its fields. By then all other records are read.
+void for_named_facts(auto& state, auto fact) {
+    fact("title", [&](auto& a) { a.u64(state.title_code); });
+    fact("files",
+         [&](auto& a) { a.array(state.open_files, [](auto& each, auto& file) { each.u64(file.origin); }); });
+}
+
+} // namespace core
