@@ -8,7 +8,6 @@ namespace core {
 /// saved. Then also drop what bends new facts into the old format, and give them places of their own:
 ///   state/idle_filters.cpp   sound filters that are off, likewise
 ///   state/begun_save.cpp     what a title had begun to save, likewise
-///   fs/title.h               `former_overlay`
 ///   state/kept_objects.h     the services' objects, found again where they are missing
 ///   state/records/kernel.h   pulses, and a wait's fourth origin
 ///   state/records/services.h the event for the GPU's interrupts, which stands there twice

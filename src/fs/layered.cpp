@@ -64,11 +64,9 @@ LayeredRomFs lay_out(ModTree tree, u64 game_data_start) {
 
 } // namespace
 
-FsResult<std::shared_ptr<const LayeredRomFs>> LayeredRomFs::build(const RomFsView& view,
-                                                                  const RomImage& image,
-                                                                  const std::filesystem::path& mod_folder,
-                                                                  SystemFiles system_files) {
-    auto tree = build_mod_tree(view, image, mod_folder, system_files);
+FsResult<std::shared_ptr<const LayeredRomFs>>
+LayeredRomFs::build(const RomFsView& view, const RomImage& image, const std::filesystem::path& mod_folder) {
+    auto tree = build_mod_tree(view, image, mod_folder);
     TRY(tree);
     if (tree->counts == ModCounts{}) return nullptr;
     return std::make_shared<const LayeredRomFs>(lay_out(std::move(*tree), view.data_start()));

@@ -44,15 +44,14 @@ FsResult<std::vector<u8>> read_host_file(const path& file) {
     return std::move(*bytes);
 }
 
-FsResult<std::vector<HostDirEntry>> list_host_dir(const path& folder, const path& mod_folder,
-                                                  SystemFiles system_files) {
+FsResult<std::vector<HostDirEntry>> list_host_dir(const path& folder, const path& mod_folder) {
     const auto paths = base::list_folder(folder);
     if (!paths) return host_failure(folder, paths.error().message);
     std::vector<HostDirEntry> entries;
     for (const path& entry : *paths) {
         if (leads_out(entry, mod_folder)) continue;
         std::string name = path_to_text(entry.filename());
-        if (system_files == SystemFiles::left_out && is_system_file(name)) continue;
+        if (is_system_file(name)) continue;
         if (base::is_utf8(name) && base::text_to_path(name) == entry.filename())
             entries.push_back({entry, std::move(name), base::is_folder(entry)});
         else
@@ -160,9 +159,8 @@ bool leads_in_circles(const path& folder, const std::vector<path>& ancestors) {
 }
 
 /// The first of the ancestors is the mod's own folder.
-FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir, SystemFiles system_files,
-                              std::vector<path> ancestors) {
-    const auto entries = list_host_dir(folder, ancestors.front(), system_files);
+FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir, std::vector<path> ancestors) {
+    const auto entries = list_host_dir(folder, ancestors.front());
     TRY(entries);
     ancestors.push_back(folder);
     NameIndex files = files_in(tree, dir), directories = directories_in(tree, dir);
@@ -175,7 +173,7 @@ FsResult<void> merge_host_dir(ModTree& tree, const path& folder, size_t dir, Sys
             const auto found = directories.find(entry.name);
             const size_t child = found ? *found : add_romfs_dir(tree.dirs, dir, entry.name);
             if (!found) directories.add(entry.name, child);
-            TRY(merge_host_dir(tree, entry.path, child, system_files, ancestors));
+            TRY(merge_host_dir(tree, entry.path, child, ancestors));
         }
     }
     return {};
@@ -232,7 +230,7 @@ FsResult<void> apply_patch_or_stub(ModTree& tree, const HostDirEntry& entry, Nam
 
 FsResult<void> apply_romfs_ext(ModTree& tree, const path& folder, size_t dir, const RomImage& image,
                                const path& mod_folder) {
-    const auto entries = list_host_dir(folder, mod_folder, SystemFiles::left_out);
+    const auto entries = list_host_dir(folder, mod_folder);
     TRY(entries);
     NameIndex files = files_in(tree, dir), directories = directories_in(tree, dir);
     for (const HostDirEntry& entry : *entries) {
@@ -262,21 +260,12 @@ bool is_system_file(std::string_view name) {
     return name.starts_with("._") || std::ranges::count(names, base::ascii_lower(name)) > 0;
 }
 
-bool holds_system_files(const path& mod_folder) {
-    std::error_code unreadable;
-    for (std::filesystem::recursive_directory_iterator entry(mod_folder / "romfs", unreadable), end;
-         !unreadable && entry != end; entry.increment(unreadable))
-        if (is_system_file(path_to_text(entry->path().filename()))) return true;
-    return false;
-}
-
-FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image, const path& mod_folder,
-                                 SystemFiles system_files) {
+FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image, const path& mod_folder) {
     auto tree = copy_game_tree(view);
     TRY(tree);
     const size_t top = base_directory(*tree);
     if (const path files = mod_folder / "romfs"; base::is_folder(files) && !leads_out(files, mod_folder))
-        TRY(merge_host_dir(*tree, files, top, system_files, {mod_folder}));
+        TRY(merge_host_dir(*tree, files, top, {mod_folder}));
     if (const path patches = mod_folder / "romfs_ext";
         base::is_folder(patches) && !leads_out(patches, mod_folder))
         TRY(apply_romfs_ext(*tree, patches, top, image, mod_folder));

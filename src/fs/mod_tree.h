@@ -52,14 +52,10 @@ bool leads_out(const std::filesystem::path& entry, const std::filesystem::path& 
 /// Whether this is the name of a system file, such as ".DS_Store" or "Thumbs.db". Operating systems and
 /// archivers leave them in the folders that they show or pack. They are no part of a mod.
 bool is_system_file(std::string_view name);
-enum class SystemFiles : u8 { left_out, kept };
-
-/// Whether there are system files in "romfs".
-bool holds_system_files(const std::filesystem::path& mod_folder);
 
 /// Replacements are made first. Then a file's .bps, .ips and .stub are applied, in this order. Names match
 /// exactly if they can, else ignoring ASCII case.
 FsResult<ModTree> build_mod_tree(const RomFsView& view, const RomImage& image,
-                                 const std::filesystem::path& mod_folder, SystemFiles system_files);
+                                 const std::filesystem::path& mod_folder);
 
 } // namespace fs

@@ -109,9 +109,6 @@ FsResult<std::optional<ModCounts>> Ncch::lay_mods(const std::filesystem::path& m
     auto layered = LayeredRomFs::build(*romfs, *image, mod_folder);
     TRY(layered);
     overlay = std::move(*layered);
-    former_overlay.reset();
-    if (holds_system_files(mod_folder))
-        former_overlay = LayeredRomFs::build(*romfs, *image, mod_folder, SystemFiles::kept).value_or(nullptr);
     if (!overlay) return std::nullopt;
     return overlay->counts;
 }

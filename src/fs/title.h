@@ -30,9 +30,6 @@ struct Ncch {
     u64 exefs_offset = 0; ///< Where its ExeFS begins in `image`.
     /// Null, or what the title is to see in place of `romfs`.
     std::shared_ptr<const LayeredRomFs> overlay;
-    /// Null, or `overlay` as it would be if a mod's system files were part of it. Older saved states may have
-    /// files open in it.
-    std::shared_ptr<const LayeredRomFs> former_overlay;
     std::unique_ptr<Ncch> update;
     /// The version of the archive that the partition came in, else 0.
     u16 title_version = 0;

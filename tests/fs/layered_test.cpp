@@ -102,7 +102,6 @@ TEST_CASE_FIXTURE(ModdedGame, "files that systems leave in folders are no part o
     put_file(mod / "romfs_ext/desktop.ini", "left");
     CHECK(lay() == ModCounts{});
     CHECK(log.messages().empty());
-    CHECK(game.former_overlay->counts.added == 4);
 
     put_file(mod / "romfs/data/title.bin", "mod");
     CHECK(lay() == ModCounts{.replaced = 1});

@@ -241,16 +241,9 @@ TEST_CASE("an open file finds its image again, and no other in its place") {
     CHECK(std::get<file_source::Layered>(other->fs.files[1].source).overlay == other->title.game->overlay);
     CHECK(carry(*full, modded, *bare) == no_image);
 
-    // What a system leaves in the mod's folder once was part of it. Such a state loads, and can be saved
-    // again.
+    // What a system leaves in the mod's folder is no part of it.
     put_file(data / fmt::format("mods/{:016X}/romfs/.DS_Store", packaged_program_id), "left");
-    const OwnedSystem littered = boot(true, 1, true);
-    CHECK(carry(*full, modded, *littered) == "");
-    const fs::Ncch& same = *littered->title.game;
-    const OpenFile older{"romfs:/", file_source::Layered{same.former_overlay, same.image}};
-    CHECK(carry(*littered, older, *littered) == "");
-    CHECK(std::get<file_source::Layered>(littered->fs.files[1].source).overlay == same.former_overlay);
-    CHECK(carry(*littered, older, *full) == no_image);
+    CHECK(carry(*full, modded, *boot(true, 1, true)) == "");
 }
 
 TEST_CASE("a state loads into the edition that it is from, and not into another title with the same id") {

@@ -15,31 +15,23 @@ namespace {
 /// In both lists the game comes first, then its update, then its add-on content.
 struct OpenImages {
     std::vector<std::shared_ptr<const fs::RomImage>> images;
-    std::vector<file_source::Layered> overlays;
+    std::vector<std::shared_ptr<const fs::LayeredRomFs>> overlays;
 };
 
 OpenImages open_images(const LoadedTitle& title) {
     OpenImages open;
     const auto add = [&](const fs::Ncch& partition) {
         open.images.push_back(partition.image);
-        if (partition.overlay) open.overlays.push_back({partition.overlay, partition.image});
+        if (partition.overlay) open.overlays.push_back(partition.overlay);
     };
     if (title.game) add(*title.game);
     if (title.game && title.game->update) add(*title.game->update);
     for (const DlcTitle& dlc : title.dlc) open.images.push_back(dlc.image);
-
-    // From an older state, which may be saved again.
-    const auto add_former = [&](const fs::Ncch& partition) {
-        if (partition.former_overlay) open.overlays.push_back({partition.former_overlay, partition.image});
-    };
-    if (title.game) add_former(*title.game);
-    if (title.game && title.game->update) add_former(*title.game->update);
     return open;
 }
 
-template <class Entry, class Part, class Projection = std::identity>
-std::optional<u32> position_of(const std::vector<Entry>& list, const Part& wanted, Projection part = {}) {
-    const auto found = std::ranges::find(list, wanted, part);
+template <class Part> std::optional<u32> position_of(const std::vector<Part>& list, const Part& wanted) {
+    const auto found = std::ranges::find(list, wanted);
     return found == list.end() ? std::nullopt : std::optional(static_cast<u32>(found - list.begin()));
 }
 
@@ -53,7 +45,7 @@ struct SourceSaver {
     Saved operator()(const file_source::HostFile& host) const { return saved_source::HostFile{host.path}; }
     Saved operator()(const file_source::Owned& owned) const { return saved_source::OwnedBytes{owned.bytes}; }
     Saved operator()(const file_source::Layered& layered) const {
-        const auto overlay = position_of(open.overlays, layered.overlay, &file_source::Layered::overlay);
+        const auto overlay = position_of(open.overlays, layered.overlay);
         const auto image = position_of(open.images, layered.image);
         return overlay && image ? Saved(saved_source::OverlayFile{*overlay, *image}) : std::nullopt;
     }

@@ -167,13 +167,8 @@ std::vector<FileSource> rom_files_named(const LoadedTitle& title, std::string_vi
     const auto add = [&](std::optional<OpenFile> file) {
         if (file && file->name == name) sources.push_back(std::move(file->source));
     };
-    const auto add_romfs = [&](const fs::Ncch& partition, const char* romfs) {
-        if (const auto& former = partition.former_overlay)
-            add(OpenFile{romfs, file_source::Layered{former, partition.image}});
-        add(open_romfs(partition, romfs));
-    };
-    if (title.game) add_romfs(*title.game, "romfs:/");
-    if (title.game && title.game->update) add_romfs(*title.game->update, "patch:/");
+    if (title.game) add(open_romfs(*title.game, "romfs:/"));
+    if (title.game && title.game->update) add(open_romfs(*title.game->update, "patch:/"));
     const auto content = base::parse_integer<u16>(name.substr(std::min(dlc_prefix.size(), name.size())));
     if (name.starts_with(dlc_prefix) && content)
         for (const DlcTitle& dlc : title.dlc) add(open_dlc_content(dlc, *content, SelfNcchPath::romfs));

@@ -14,8 +14,7 @@ struct LoadedTitle;
 /// Nothing when there is no such file; the log tells why.
 std::optional<OpenFile> open_rom_archive(System& system, const OpenArchive& archive, GuestPath path);
 
-/// All files of the title's that a saved state may mean by this name. Several add-on titles can have one of
-/// the same name, and an older state may mean a RomFS with the files that systems leave in a mod's folder.
+/// What opens as that file of the title's. Several add-on titles can have one of the same name.
 std::vector<FileSource> rom_files_named(const LoadedTitle& title, std::string_view name);
 
 } // namespace core
