@@ -273,7 +273,10 @@ def tables_checksum() -> str:
 
 def named_facts(state: dict) -> dict:
     """What stands behind the last of those fields, by name. Some have a value for each element of a list there."""
-    return {"title": u64, "files": array(len(state["open_files"]), u64)}
+    coefficients = {"simple_filter": 2, "biquad_filter": 5}
+    idle = [sum(count for name, count in coefficients.items() if not voice[name]) for voice in state["dsp"]["voices"]]
+    return {"title": u64, "files": array(len(state["open_files"]), u64),
+            "idle filters": values(*(array(count, i32) for count in idle))}
 
 
 def read_named_facts(state: dict, cursor: Cursor) -> dict:

@@ -145,6 +145,7 @@ class States(MorvekCase):
             (state["dlp"], [7, 3, True, [[2, MAC, b"\4", 5, 300]], [6, b"\7", 8], 1 << 47]),
             (state["unhandled_commands"]["abc", 0x1234], 3),
             (state["run_state"]["cheat_values"][0]["saved_bytes"][300], [1, 2]),
+            (state["named"]["idle filters"][22:], [[1 << 15, 0, 1 << 14, 0, 0, 0, 0], []]),
         ]
         for found, values in expected:
             self.assertEqual(plain(found), values)

@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "core/state/begun_save.h"
-#include "core/state/idle_filters.h"
 #include "core/state/kept_objects.h"
 
 #include "core/system.h"
@@ -142,7 +141,6 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     TRY(open_files_here(system, state));
     TRY(check_memory_map(system.memory, state.memory_map));
     TRY(check_snapshot(state.gpu));
-    restore_idle_filters(state.parts.dsp, state.run_state.cheat_values);
     if (auto begun = begun_save_in(state.run_state.cheat_values)) state.begun_save = std::move(*begun);
     TRY(check_values(state, system.memory.physical));
 

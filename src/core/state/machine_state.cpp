@@ -5,7 +5,6 @@
 #include "core/saves/save_keeper.h"
 #include "core/services/wireless/loaded_state.h"
 #include "core/state/begun_save.h"
-#include "core/state/idle_filters.h"
 
 #include "core/system.h"
 
@@ -26,7 +25,6 @@ RunState capture_run_state(const System& system) {
         if (cheat.is_enhancement && !cheat.saved_bytes.empty())
             run.cheat_values.push_back({cheat.name, cheat.saved_bytes});
     }
-    save_idle_filters(system.dsp, run.cheat_values);
     if (system.fs.keeper) save_begun_save(system.fs.keeper->save().begun, run.cheat_values);
     return run;
 }

@@ -14,9 +14,19 @@ namespace core {
 
 /// Calls `fact` with each name and with what writes or reads its fields. By then all other records are read.
 void for_named_facts(auto& state, auto fact) {
+    auto& parts = state.parts;
     fact("title", [&](auto& a) { a.u64(state.title_code); });
     fact("files",
          [&](auto& a) { a.array(state.open_files, [](auto& each, auto& file) { each.u64(file.origin); }); });
+    // A title may switch a sound filter on again without repeating its coefficients.
+    fact("idle filters", [&](auto& a) {
+        a.array(parts.dsp.voices, [](auto& each, auto& voice) {
+            auto &simple = voice.simple_filter, &biquad = voice.biquad_filter;
+            if (!simple.on) saved::all(each, base::as::z32, simple.b0, simple.a1);
+            if (!biquad.on)
+                saved::all(each, base::as::z32, biquad.b0, biquad.b1, biquad.b2, biquad.a[0], biquad.a[1]);
+        });
+    });
 }
 
 } // namespace core
