@@ -5,14 +5,17 @@
 
 namespace base {
 
-void CompactWriter::bytes(std::span<const u8> value) {
+void CompactWriter::make_room(size_t size) {
     constexpr size_t large = 1 << 20;
+    if (size < large) return;
+    // With room for what follows, which would otherwise make the buffer grow, and copy all of it.
+    buffer.reserve(buffer.size() + size + large);
+    prefer_large_pages({buffer.data(), buffer.capacity()});
+}
+
+void CompactWriter::bytes(std::span<const u8> value) {
     varint(value.size());
-    if (value.size() >= large) {
-        // With room for what follows, which would otherwise make the buffer grow, and copy all of it.
-        buffer.reserve(buffer.size() + value.size() + large);
-        prefer_large_pages({buffer.data(), buffer.capacity()});
-    }
+    make_room(value.size());
     raw(value);
 }
 

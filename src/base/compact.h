@@ -153,7 +153,8 @@ public:
 
     bool ok() const { return !failed; }
     size_t size() const { return buffer.size(); }
-    void reserve(size_t size) { buffer.reserve(size); }
+    /// Worth its while before many bytes.
+    void make_room(size_t size);
 
     /// Moves out all that was written.
     Result<std::vector<u8>> finish();

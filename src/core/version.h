@@ -6,7 +6,6 @@ namespace core {
 
 /// This program's. A saved state names it, and loads in no other: raise it with every change of what is
 /// saved. Then also drop what bends new facts into the old format, and give them places of their own:
-///   state/begun_save.cpp     what a title had begun to save, among the enhancements' values
 ///   state/kept_objects.h     the services' objects, found again where they are missing
 ///   state/records/kernel.h   pulses, and a wait's fourth origin
 ///   state/records/services.h the event for the GPU's interrupts, which stands there twice

@@ -7,7 +7,6 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
-#include "core/saves/layer_bytes.h"
 #include "core/saves/save_keeper.h"
 #include "core/saves/write_layer.h"
 #include "core/services/fs/host_archive.h"
@@ -481,9 +480,9 @@ TEST_CASE_FIXTURE(Saves, "what a state had begun lies over later saves once the 
         (write("changed", "2") && write("half", "half", 2) && host_archive_create_file(folder, "made", 9)));
     REQUIRE((host_archive_delete_file(folder, "gone") && host_archive_delete_file(folder, "anew")));
     REQUIRE(write("anew", "new"));
-    std::vector<SavedCheatValues> values;
-    save_begun_save(keeper.save().begun, values);
-    const SaveLayer begun = *begun_save_in(values);
+    constexpr auto saved = [](auto& a, auto& layer) { begun_save(a, layer); };
+    const auto begun =
+        *base::decode_compact<SaveLayer>(*base::encode_compact(keeper.save().begun, saved), saved);
     keeper.go_on_with({});
     for (const char* name : {"changed", "anew", "gone", "half", "made"})
         REQUIRE(write(name, "as saved later"));
@@ -503,13 +502,6 @@ TEST_CASE_FIXTURE(Saves, "what a state had begun lies over later saves once the 
         CHECK(now() != later);
         let_frames_pass(1);
         CHECK(now() == later);
-    }
-    SUBCASE("and whole pages of a state that tells nothing finer") {
-        const auto [plan, pages] = bytes_of_layer(begun);
-        std::string entry = "save " + std::string(base::text_of(plan));
-        for (const auto page : pages) entry += base::text_of(page);
-        keeper.go_on_with(*begun_save_in({{.name = entry}}));
-        CHECK(now().at("half") == std::string("\0\0halfed later", 14));
     }
     SUBCASE("as with its next change") {
         REQUIRE(write("next", ""));

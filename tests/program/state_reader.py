@@ -90,6 +90,10 @@ def blob(cursor):
     return cursor.take(u64(cursor))
 
 
+def rest(cursor):
+    return cursor.take(len(cursor.data) - cursor.at)
+
+
 def string(cursor):
     return blob(cursor).decode("utf-8")
 
@@ -276,7 +280,7 @@ def named_facts(state: dict) -> dict:
     coefficients = {"simple_filter": 2, "biquad_filter": 5}
     idle = [sum(count for name, count in coefficients.items() if not voice[name]) for voice in state["dsp"]["voices"]]
     return {"title": u64, "files": array(len(state["open_files"]), u64),
-            "idle filters": values(*(array(count, i32) for count in idle))}
+            "idle filters": values(*(array(count, i32) for count in idle)), "begun save": rest}
 
 
 def read_named_facts(state: dict, cursor: Cursor) -> dict:

@@ -5,7 +5,6 @@
 #include <random>
 
 #include "base/environment.h"
-#include "core/state/begun_save.h"
 #include "core/state/records/records.h"
 #include "core/state/save_state.h"
 #include "core/version.h"
@@ -154,6 +153,9 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
     const auto impossible = [](const char* part) {
         return fmt::format("the state could not be read, its {} holds impossible values", part);
     };
+    const std::string not_allowed =
+        "the state could not be read, Deserialization error: an unknown variant, or a "
+        "value that its record does not allow";
     const std::string no_image = "an open file of the state reads from no image of the game's";
     const std::string changed =
         "the mods, update or dump have changed since, put them back to load the state";
@@ -161,10 +163,8 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
     const auto file_at = [](const char* path) { return SavedOpenFile{9, "", saved_source::HostFile{path}}; };
 
     const auto has_begun = [](MachineState& state, std::string_view name, SaveChange change) {
-        SaveLayer begun;
-        begun.put(name, std::move(change));
-        state.run_state.cheat_values.clear();
-        save_begun_save(begun, state.run_state.cheat_values);
+        state.begun_save = {};
+        state.begun_save.put(name, std::move(change));
     };
 
 #define FORGED(change)                                                                                       \
@@ -213,9 +213,9 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
         {FORGED(parts.uds.pending_join->thread = 99), impossible("wireless network")},
         {FORGED(parts.dlp.guest_records.resize(16)), impossible("Download Play")},
         {FORGED(parts.ldr_ro.copies.begin()->second.mapped_length = 1u << 31), impossible("module loader")},
-        {FORGED(has_begun(state, "/../keys", save_change::Removed())), impossible("save")},
-        {FORGED(has_begun(state, "", save_change::File())), impossible("save")},
-        {FORGED(has_begun(state, "/a", save_change::File{.size = 1, .kept = 2})), impossible("save")},
+        {FORGED(has_begun(state, "/../keys", save_change::Removed())), not_allowed},
+        {FORGED(has_begun(state, "", save_change::File())), not_allowed},
+        {FORGED(has_begun(state, "/a", save_change::File{.size = 1, .kept = 2})), not_allowed},
     };
 #undef FORGED
     for (const auto& [change, what, sentence] : cases)

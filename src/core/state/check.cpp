@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/state/begun_save.h"
 #include "core/state/kept_objects.h"
 
 #include "core/system.h"
@@ -105,7 +104,6 @@ base::Result<void> check_values(const MachineState& state, const memory::Physica
         {"wireless network", network_is_sound(parts.uds, parts.kernel.threads.size())},
         {"Download Play", download_play_is_sound(parts.dlp)},
         {"module loader", copies_are_sound(parts.ldr_ro, physical)},
-        {"save", state.begun_save.has_value()},
     };
     for (const auto& [part, sound] : findings) {
         if (!sound) return base::fail("the state could not be read, its {} holds impossible values", part);
@@ -141,7 +139,6 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     TRY(open_files_here(system, state));
     TRY(check_memory_map(system.memory, state.memory_map));
     TRY(check_snapshot(state.gpu));
-    if (auto begun = begun_save_in(state.run_state.cheat_values)) state.begun_save = std::move(*begun);
     TRY(check_values(state, system.memory.physical));
 
     find_kept_objects(state.parts);

@@ -4,13 +4,16 @@
 #include "core/room/client.h"
 #include "core/saves/save_keeper.h"
 #include "core/services/wireless/loaded_state.h"
-#include "core/state/begun_save.h"
 
 #include "core/system.h"
 
 namespace core {
 
 namespace {
+
+SaveLayer begun_save_of(const FsService& fs) {
+    return fs.keeper ? fs.keeper->save().begun : SaveLayer();
+}
 
 RunState capture_run_state(const System& system) {
     RunState run{.exited = system.exited,
@@ -25,7 +28,6 @@ RunState capture_run_state(const System& system) {
         if (cheat.is_enhancement && !cheat.saved_bytes.empty())
             run.cheat_values.push_back({cheat.name, cheat.saved_bytes});
     }
-    if (system.fs.keeper) save_begun_save(system.fs.keeper->save().begun, run.cheat_values);
     return run;
 }
 
@@ -86,13 +88,14 @@ base::Result<std::vector<u8>> capture_machine_state(System& system) {
                                                  .gpu = snapshot(system.gpu),
                                                  .memory_map = capture_memory_map(system.memory),
                                                  .run_state = capture_run_state(system),
-                                                 .title_code = system.title.edition.code});
+                                                 .title_code = system.title.edition.code,
+                                                 .begun_save = begun_save_of(system.fs)});
 }
 
 void restore_machine_state(System& system, MachineState state) {
     const FormerNetwork network = former_network(system);
     restore_memory_map(system.memory, std::move(state.memory_map));
-    if (system.fs.keeper) system.fs.keeper->go_on_with(state.begun_save.value_or(SaveLayer()));
+    if (system.fs.keeper) system.fs.keeper->go_on_with(state.begun_save);
     restore_parts(system, state.parts);
     settle_loaded_network(system, network);
     update_host_sources(system);

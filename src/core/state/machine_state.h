@@ -43,8 +43,7 @@ template <class Parts> struct BasicMachineState {
     RunState run_state;
     /// Tells the title from others with its id: `Edition::code`.
     u64 title_code = 0;
-    /// Found in the run state by the check.
-    std::optional<SaveLayer> begun_save;
+    SaveLayer begun_save;
 };
 using MachineState = BasicMachineState<ConsoleParts>;
 using MachineStateView = BasicMachineState<const ConsoleParts&>;

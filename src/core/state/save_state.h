@@ -5,7 +5,7 @@
 //   container.h      what those two share                              packed_block.h  their compression
 //   machine_state.h  all but the memories: capture, check, restore     regions.h       the memories
 //   open_files.h, memory_map.h  its two parts that hold pointers       records/        its bytes
-//   records/named_facts.h  what the format has no place for, such as begun_save.h
+//   records/named_facts.h  what the format has no place for
 #pragma once
 
 #include <span>
