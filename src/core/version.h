@@ -6,9 +6,7 @@ namespace core {
 
 /// This program's. A saved state names it, and loads in no other: raise it with every change of what is
 /// saved. Then also drop what bends new facts into the old format, and give them places of their own:
-///   state/kept_objects.h     the services' objects, found again where they are missing
 ///   state/records/kernel.h   pulses, and a wait's fourth origin
-///   state/records/services.h the event for the GPU's interrupts, which stands there twice
 ///   state/records/sound.h    a pipe, told by how often its event stands there; decoded ADPCM
 ///   services/gsp/gsp.h       work that is yet to be reported, as `gx_commands`
 ///   kernel/kernel.cpp        signals that nobody has taken yet, in `settle`

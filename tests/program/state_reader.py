@@ -279,8 +279,9 @@ def named_facts(state: dict) -> dict:
     """What stands behind the last of those fields, by name. Some have a value for each element of a list there."""
     coefficients = {"simple_filter": 2, "biquad_filter": 5}
     idle = [sum(count for name, count in coefficients.items() if not voice[name]) for voice in state["dsp"]["voices"]]
+    fonts = [u32] * (state["apt"]["shared_font"] is not None)
     return {"title": u64, "files": array(len(state["open_files"]), u64),
-            "idle filters": values(*(array(count, i32) for count in idle)), "begun save": rest}
+            "service objects": values(*6 * [maybe_u32], *fonts), "idle filters": values(*(array(count, i32) for count in idle)), "begun save": rest}
 
 
 def read_named_facts(state: dict, cursor: Cursor) -> dict:

@@ -87,6 +87,10 @@ class States(MorvekCase):
         self.assertEqual((timer["kind"], timer["interval"]), ("Timer", 7 * 268_111_856 // 1000))
         self.assertEqual(kernel["handle_names"][state["hid"]["shared_memory"]], "HID shared memory")
         self.assertEqual(kernel["handle_names"][state["gsp"]["shared_memory"]], "GSP shared memory")
+        objects, gsp, hid = kernel["handle_targets"], state["gsp"], state["hid"]
+        self.assertEqual([objects[each] for each in [gsp["interrupt_event"], *hid["event_handles"]]],
+                         [gsp["interrupt_event_object"], *hid["event_objects"]])
+        self.assertEqual(plain(state["named"]["service objects"])[4:], [objects[each["shared_memory"]] for each in (gsp, hid)])
         self.assertEqual(plain(state["hid"]["input"]), [7, [0, 0], [0, 0], None, [0.25, 0]])
         self.assertEqual((run["frame_count"], run["clock_base_ms"]), (50, 3_786_825_600_000))
         self.assertEqual(run["next_frame_end"] - state["cpu"]["cycles"], 4_481_136)
@@ -145,6 +149,8 @@ class States(MorvekCase):
             (state["dlp"], [7, 3, True, [[2, MAC, b"\4", 5, 300]], [6, b"\7", 8], 1 << 47]),
             (state["unhandled_commands"]["abc", 0x1234], 3),
             (state["run_state"]["cheat_values"][0]["saved_bytes"][300], [1, 2]),
+            (state["named"]["service objects"][::6], [900, 904]),
+            (state["named"]["service objects"][1:4], [901, 902, 903]),
             (state["named"]["idle filters"][22:], [[1 << 15, 0, 1 << 14, 0, 0, 0, 0], []]),
         ]
         for found, values in expected:

@@ -6,12 +6,14 @@ using namespace core;
 
 std::vector<RecordPlace> record_places(std::span<const u8> machine_state) {
     std::vector<RecordPlace> places;
-    const auto aim_at = [&](const auto& record, auto... encoding) {
-        const std::vector<u8> bytes = *base::encode_compact(record, encoding...);
+    const MachineState state = *decode_machine_state(machine_state);
+    const auto aim_at = [&]<class Each = base::as::Record>(const auto& record, Each each = {}) {
+        StateWriter writer(state.parts.kernel.handles);
+        each(writer, record);
+        const std::vector<u8> bytes = *writer.finish();
         const size_t start = std::ranges::search(machine_state, bytes).begin() - machine_state.begin();
         places.push_back({start, bytes.size()});
     };
-    const MachineState state = *decode_machine_state(machine_state);
     std::apply([&](const auto&... part) { (aim_at(part), ...); }, leading_parts(state.parts));
     for (const ThreadRecord& thread : state.parts.kernel.threads) aim_at(thread);
     aim_at(state.parts.dsp.voices[1]);
@@ -25,6 +27,10 @@ std::vector<RecordPlace> record_places(std::span<const u8> machine_state) {
     aim_at(state.gpu.screens, base::as::array());
     aim_at(state.memory_map);
     aim_at(state.run_state);
+    for_named_facts(state, [&](std::string_view name, auto fields) {
+        const auto fact = base::encode_compact(0, [&](auto& writer, auto&) { fields(writer); });
+        aim_at(std::pair(name, *fact), base::as::pair(base::as::text, base::as::bytes));
+    });
     return places;
 }
 

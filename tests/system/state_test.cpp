@@ -132,31 +132,13 @@ TEST_CASE("a keyboard that waited when the state was saved takes its answer afte
     CHECK(printed_text(*other).ends_with("keyboard: result 2, 3 letters: Kim\n"));
 }
 
-TEST_CASE_FIXTURE(TwoConsoles, "services find their objects again, also where only the title held them") {
+TEST_CASE_FIXTURE(TwoConsoles, "services find their objects again, whatever handles the title has closed") {
     play_frames(*here, 5);
     here->apt.lock = here->kernel.create_service_object(Mutex{"lock"});
     REQUIRE(refusal(load_raw_parts_state(*there, *capture_raw_parts_state(*here))) == "");
     CHECK(there->apt.lock == here->apt.lock);
     CHECK(there->hid.shared_memory == here->hid.shared_memory);
     CHECK(there->kernel.objects.references(*there->hid.shared_memory) == 2);
-
-    // Services once kept handles, and the title could close them.
-    const RawPartsState older =
-        forged_state(*here, *capture_raw_parts_state(*here), [&](MachineState& state) {
-            Kernel& kernel = state.parts.kernel;
-            auto& lock = state.parts.apt.lock;
-            const ObjectId id = *lock;
-            lock = kernel.create_handle(id, "lock");
-            kernel.objects.release(id);
-            state.parts.srv.notification_semaphore = 0x20000; // closed
-            state.parts.gsp.shared_memory = state.parts.hid.shared_memory = 0x20001;
-        });
-    REQUIRE(refusal(load_raw_parts_state(*there, older)) == "");
-    CHECK(there->apt.lock == here->apt.lock);
-    CHECK(there->kernel.objects.references(*there->apt.lock) == 2);
-    CHECK_FALSE(there->srv.notification_semaphore);
-    CHECK(there->gsp.shared_memory == here->gsp.shared_memory);
-    CHECK(there->hid.shared_memory == here->hid.shared_memory);
 }
 
 TEST_CASE_FIXTURE(TwoConsoles,

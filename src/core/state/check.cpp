@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/state/kept_objects.h"
+#include "core/state/machine_state.h"
 
 #include "core/system.h"
 
@@ -140,8 +140,6 @@ base::Result<void> check_machine_state(const System& system, MachineState& state
     TRY(check_memory_map(system.memory, state.memory_map));
     TRY(check_snapshot(state.gpu));
     TRY(check_values(state, system.memory.physical));
-
-    find_kept_objects(state.parts);
     if (auto& keyboard = state.parts.apt.keyboard) {
         keyboard->config.resize(std::max(keyboard->config.size(), min_keyboard_config_size));
         keyboard->request.keys = read_keys(keyboard->config);

@@ -1,5 +1,4 @@
 // The machine state as one record. The only file that compiles the lists of fields.
-#include "core/state/kept_objects.h"
 #include "core/state/records/records.h"
 
 namespace core {
@@ -8,18 +7,6 @@ namespace {
 
 /// What the decoded lists may take. One byte of input can stand for an element of a hundred.
 constexpr size_t max_decoded_size = 128 << 20;
-
-template <class A, class T> void part_fields(A& a, const Kernel& kernel, T& part) {
-    if constexpr (!A::reads && KeepsObjects<std::remove_const_t<T>>) {
-        auto written = part;
-        for_kept_objects(written, [&](std::optional<ObjectId>& object, std::string_view) {
-            if (object) object = saved_name(kernel.handles, *object);
-        });
-        fields(a, written);
-    } else {
-        fields(a, part);
-    }
-}
 
 /// A map from each fact's name to its bytes.
 template <class A> void named_facts(A& a, auto& state) {
@@ -43,8 +30,7 @@ template <class A> void named_facts(A& a, auto& state) {
 }
 
 constexpr auto machine_state = [](auto& a, auto& state) {
-    std::apply([&](auto&... part) { (part_fields(a, state.parts.kernel, part), ...); },
-               leading_parts(state.parts));
+    std::apply([&](auto&... part) { (fields(a, part), ...); }, leading_parts(state.parts));
     a.seq(state.open_files);
     fields(a, state.parts.modules);
     fields(a, state.parts.ldr_ro);
@@ -55,7 +41,9 @@ constexpr auto machine_state = [](auto& a, auto& state) {
 };
 
 base::Result<std::vector<u8>> encode(const auto& state) {
-    auto bytes = base::encode_compact(state, machine_state);
+    StateWriter writer(state.parts.kernel.handles);
+    machine_state(writer, state);
+    auto bytes = writer.finish();
     if (!bytes) return base::fail("the state could not be written, {}", bytes.error());
     if (bytes->size() > max_machine_state_size)
         return base::fail("the state could not be written, it is too large");

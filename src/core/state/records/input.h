@@ -38,11 +38,10 @@ template <class A, Like<HidState> T> void fields(A& a, T& hid) {
     auto& [shared_memory, shared_memory_address, shared_memory_physical, event_objects, previous_buttons,
            pad_index, touch_index, accelerometer_users, gyroscope_users, accelerometer_index, gyroscope_index,
            section_ticks, previous_tilt, input] = hid;
-    a.opt(shared_memory, base::as::u32);
+    a.opt(shared_memory, saved::handle(a));
     a.u32(shared_memory_address);
     a.u32(shared_memory_physical);
-    // Twice: the first places are for the title's handles to them, which nobody needs any more.
-    a.seq(event_objects, base::as::u32);
+    a.seq(event_objects, saved::handle(a));
     a.seq(event_objects, base::as::u32);
     saved::all(a, base::as::u32, previous_buttons, pad_index, touch_index, accelerometer_users,
                gyroscope_users, accelerometer_index, gyroscope_index);

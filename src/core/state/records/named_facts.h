@@ -19,6 +19,12 @@ void for_named_facts(auto& state, auto fact) {
     fact("title", [&](auto& a) { a.u64(state.title_code); });
     fact("files",
          [&](auto& a) { a.array(state.open_files, [](auto& each, auto& file) { each.u64(file.origin); }); });
+    fact("service objects", [&](auto& a) {
+        saved::all(a, base::as::opt(base::as::u32), parts.srv.notification_semaphore, parts.apt.lock,
+                   parts.apt.notification_event, parts.apt.parameter_event, parts.gsp.shared_memory,
+                   parts.hid.shared_memory);
+        if (parts.apt.shared_font) a.u32(parts.apt.shared_font->id);
+    });
     // A title may switch a sound filter on again without repeating its coefficients.
     fact("idle filters", [&](auto& a) {
         a.array(parts.dsp.voices, [](auto& each, auto& voice) {

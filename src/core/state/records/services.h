@@ -14,7 +14,7 @@ namespace core {
 
 template <class A, Like<SrvState> T> void fields(A& a, T& srv) {
     auto& [notification_semaphore, pending_notifications] = srv;
-    a.opt(notification_semaphore, base::as::u32);
+    a.opt(notification_semaphore, saved::handle(a));
     a.seq(pending_notifications, base::as::u32);
 }
 
@@ -23,12 +23,6 @@ template <class A, Like<AppletParameter> T> void fields(A& a, T& parameter) {
     saved::all(a, base::as::u32, sender, destination, signal);
     a.bytes(data);
     a.opt(object, base::as::u32);
-}
-
-template <class A, Like<MappedFont> T> void fields(A& a, T& font) {
-    auto& [address, id] = font;
-    a.u32(address);
-    a.u32(id);
 }
 
 template <class A, Like<CaptureMemory> T> void fields(A& a, T& capture) {
@@ -56,11 +50,15 @@ template <class A, Like<KeyboardSession> T> void fields(A& a, T& keyboard) {
 template <class A, Like<AptState> T> void fields(A& a, T& apt) {
     auto& [lock, notification_event, parameter_event, parameter, cpu_time_limit, initialized, shared_font,
            library_applet, capture_memory, sys_menu_arg, keyboard, unsaved_successor] = apt;
-    saved::all(a, base::as::opt(base::as::u32), lock, notification_event, parameter_event);
+    saved::all(a, base::as::opt(saved::handle(a)), lock, notification_event, parameter_event);
     a.opt(parameter);
     a.u32(cpu_time_limit);
     a.flag(initialized);
-    a.opt(shared_font);
+    a.opt(shared_font, [&](auto& each, auto& font) {
+        auto& [address, id] = font;
+        each.u32(address);
+        saved::handle(a)(each, id);
+    });
     a.opt(library_applet, base::as::u32);
     a.opt(capture_memory);
     a.bytes(sys_menu_arg);
@@ -82,10 +80,9 @@ template <class A, Like<PostedSwap> T> void fields(A& a, T& swap) {
 template <class A, Like<GspState> T> void fields(A& a, T& gsp) {
     auto& [shared_memory, shared_memory_address, relay_event, thread_slot, rights_held, gx_commands,
            top_swap_seen, bottom_swap_seen, queue_deferred, unsaved_bottom_vblank_due] = gsp;
-    a.opt(shared_memory, base::as::u32);
+    a.opt(shared_memory, saved::handle(a));
     a.u32(shared_memory_address);
-    // Twice: the first place is for the title's handle to it, which nobody needs any more.
-    a.opt(relay_event, base::as::u32);
+    a.opt(relay_event, saved::handle(a));
     a.opt(relay_event, base::as::u32);
     a.u32(thread_slot);
     a.flag(rights_held);

@@ -5,8 +5,26 @@
 #include <map>
 
 #include "base/compact.h"
+#include "core/kernel/object.h"
 
-namespace core::saved {
+namespace core {
+
+/// Also knows what the title calls the objects that services keep.
+struct StateWriter : base::CompactWriter {
+    explicit StateWriter(const HandleTable& title_handles) : handles(title_handles) {}
+
+    /// The lowest handle to it. Once all are closed, its id, which is lower than any handle.
+    Handle name_of(ObjectId object) const {
+        std::optional<Handle> lowest;
+        for (const auto& [handle, target] : handles.targets)
+            if (target == object) lowest = std::min(handle, lowest.value_or(handle));
+        return lowest.value_or(object);
+    }
+
+    const HandleTable& handles;
+};
+
+namespace saved {
 
 inline constexpr auto words = base::as::array(base::as::u32);
 inline constexpr auto floats = base::as::array(base::as::f32);
@@ -33,4 +51,17 @@ void all(auto& a, auto each, auto&... values) {
     (each(a, values), ...);
 }
 
-} // namespace core::saved
+/// For an object that a service keeps, where the format has a handle of the title's. Which object it is also
+/// stands elsewhere: in a place of its own, or among the named facts.
+auto handle(auto& a) {
+    return [&](auto& each, auto& object) {
+        if constexpr (requires { a.name_of(object); })
+            each.u32(a.name_of(object));
+        else
+            each.u32(object);
+    };
+}
+
+} // namespace saved
+
+} // namespace core
