@@ -281,6 +281,7 @@ def named_facts(state: dict) -> dict:
     idle = [sum(count for name, count in coefficients.items() if not voice[name]) for voice in state["dsp"]["voices"]]
     fonts = [u32] * (state["apt"]["shared_font"] is not None)
     return {"title": u64, "files": array(len(state["open_files"]), u64),
+            "places in line": array(1 + len(state["kernel"]["threads"]), u64),
             "service objects": values(*6 * [maybe_u32], *fonts), "idle filters": values(*(array(count, i32) for count in idle)), "begun save": rest}
 
 

@@ -74,15 +74,4 @@ bool Kernel::valid() const {
     return std::ranges::all_of(objects.slots, sound_slot) && std::ranges::all_of(objects.free_ids, is_free);
 }
 
-void Kernel::settle() {
-    known_outlook.reset();
-    for (const ThreadRecord& thread : threads) last_place = std::max(last_place, thread.slice_start);
-    // An older state may have signals that nobody has taken yet.
-    for (ObjectId id = 0; id < objects.slots.size(); ++id) {
-        if (Event* event = objects.get<Event>(id); event && event->signaled) signal(id, *event);
-        if (Timer* timer = objects.get<Timer>(id); timer && timer->signaled) signal(id, *timer);
-        offer(id);
-    }
-}
-
 } // namespace core

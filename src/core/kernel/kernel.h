@@ -87,7 +87,7 @@ struct Kernel {
     /// When a service next has something to do, whatever the threads wait for. The scheduling pass at that
     /// time calls it. Never saved: a load sets it again.
     u64 alarm = end_of_time;
-    /// The last place in line that a thread got. Never saved: `settle` finds it.
+    /// The last place in line that a thread got.
     u64 last_place = 0;
     /// A cache, never saved. Whoever changes a thread's state, wait or priority, a mutex's owner or a timer's
     /// deadline resets it; `clear_wait` and `set_owner` do so for their callers.
@@ -120,8 +120,6 @@ struct Kernel {
     /// Whether all thread slots and free ids that the kernel names exist. Ask before using a state that came
     /// from outside.
     bool valid() const;
-    /// Works out what no saved state has. Call it after loading one.
-    void settle();
 
     // Threads (lifecycle.cpp).
 

@@ -101,8 +101,8 @@ ThreadSlot Kernel::create_thread(memory::Memory& memory, ThreadStart start) {
         .stack_top = start.stack_top,
         .tls_address = tls_address,
         .processor = start.processor,
-        .slice_start = ++last_place,
         .id = id,
+        .place_in_line = ++last_place,
         .hint_recorded = false,
     };
     logger.debug("created thread {} '{}' entry=0x{:08X} sp=0x{:08X} prio={}", slot, threads[slot].name,

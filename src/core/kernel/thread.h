@@ -65,8 +65,7 @@ struct ThreadRecord {
     bool wait_all = false;
     /// The cycle at which the sleep or wait ends by itself.
     std::optional<u64> deadline;
-    /// When the time slice began. Until there is one, the thread's place in line instead: among those that
-    /// wait for the same thing, or among its equals that are ready.
+    /// When the last time slice began.
     u64 slice_start = 0;
     /// Whether the thread begins a new time slice when it is picked next.
     bool fresh_slice = true;
@@ -76,6 +75,8 @@ struct ThreadRecord {
     std::optional<WaitOrigin> wait_origin;
     /// The id that the title sees.
     u32 id = 0;
+    /// Among those that wait for the same thing, and among its equals that are ready for a new time slice.
+    u64 place_in_line = 0;
     /// The priority, or that of a more urgent thread that waits for one of this thread's mutexes. A part of
     /// the kernel's `outlook`, never saved.
     mutable u32 urgency = lowest_priority;
@@ -88,7 +89,7 @@ struct ThreadRecord {
     /// For threads of the same rank. One that was interrupted goes on before the others get their turn.
     bool is_before(const ThreadRecord& other) const {
         if (fresh_slice != other.fresh_slice) return other.fresh_slice;
-        return fresh_slice ? slice_start < other.slice_start : slice_start > other.slice_start;
+        return fresh_slice ? place_in_line < other.place_in_line : slice_start > other.slice_start;
     }
     bool blocked() const {
         return state == ThreadState::sleeping || state == ThreadState::waiting ||

@@ -102,7 +102,7 @@ void Kernel::clear_wait(ThreadSlot slot) {
     thread.deadline.reset();
     thread.arbiter_address.reset();
     thread.fresh_slice = true;
-    thread.slice_start = ++last_place;
+    thread.place_in_line = ++last_place;
     known_outlook.reset();
 }
 

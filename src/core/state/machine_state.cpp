@@ -39,7 +39,6 @@ void restore_parts(System& system, ConsoleParts& parts) {
     // twice, and a due timer that the list lacks would stop time for ever.
     system.cpu.branched = false;
     system.kernel.rebuild_timer_list();
-    system.kernel.settle();
     expect_bottom_vblank(system);
 }
 

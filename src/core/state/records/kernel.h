@@ -106,7 +106,7 @@ template <class A, Like<WaitSignaled> T> void fields(A& a, T& outcome) {
 template <class A, Like<ThreadRecord> T> void fields(A& a, T& thread) {
     auto& [slot, name, context, priority, state, entry, stack_top, tls_address, processor, waiting_on,
            wait_all, deadline, slice_start, fresh_slice, arbiter_address, wait_result, wait_origin, id,
-           unsaved_urgency, unsaved_hint_recorded] = thread;
+           place_saved_apart, unsaved_urgency, unsaved_hint_recorded] = thread;
     a.u32(slot);
     a.text(name);
     fields(a, context);
@@ -122,7 +122,7 @@ template <class A, Like<ThreadRecord> T> void fields(A& a, T& thread) {
     a.flag(fresh_slice);
     a.opt(arbiter_address, base::as::u32);
     a.opt(wait_result, base::as::tag);
-    // The format has a fourth origin, which nothing sets and which ends as a wait for one object does.
+    // The format has a fourth origin, which ends as a wait for one object does.
     a.opt(wait_origin, [](auto& each, auto& origin) { each.tag(origin, WaitOrigin{3}); });
     a.u32(id);
 }
@@ -131,7 +131,7 @@ template <class A, Like<Kernel> T> void fields(A& a, T& kernel) {
     auto& [objects, handles, threads, current, next_tls_slot, free_tls, next_thread_id, process_id,
            program_id, application_region, heap_end, linear_end, linear_base, blocks_from_application_region,
            reschedule_requested, idle, rotation_toggle, thread_objects, process_object, timers, unsaved_alarm,
-           unsaved_last_place, unsaved_known_outlook] = kernel;
+           last_place_saved_apart, unsaved_known_outlook] = kernel;
     fields(a, objects);
     fields(a, handles);
 
@@ -151,9 +151,7 @@ template <class A, Like<Kernel> T> void fields(A& a, T& kernel) {
     a.map(thread_objects, base::as::u32, base::as::u32);
     a.opt(process_object, base::as::u32);
     a.seq(timers, base::as::u32);
-    // An older state may list pulses here.
-    std::vector<ObjectId> pulsed;
-    a.seq(pulsed, base::as::u32);
+    saved::nothing(a); // Pulses that have yet to end: here they end at once.
 }
 
 } // namespace core

@@ -19,6 +19,10 @@ void for_named_facts(auto& state, auto fact) {
     fact("title", [&](auto& a) { a.u64(state.title_code); });
     fact("files",
          [&](auto& a) { a.array(state.open_files, [](auto& each, auto& file) { each.u64(file.origin); }); });
+    fact("places in line", [&](auto& a) {
+        a.u64(parts.kernel.last_place);
+        a.array(parts.kernel.threads, [](auto& each, auto& thread) { each.u64(thread.place_in_line); });
+    });
     fact("service objects", [&](auto& a) {
         saved::all(a, base::as::opt(base::as::u32), parts.srv.notification_semaphore, parts.apt.lock,
                    parts.apt.notification_event, parts.apt.parameter_event, parts.gsp.shared_memory,

@@ -51,6 +51,13 @@ void all(auto& a, auto each, auto&... values) {
     (each(a, values), ...);
 }
 
+/// In the place of a list or an optional value that this console never has.
+void nothing(auto& a) {
+    u8 count = 0;
+    a.byte(count);
+    a.require(count == 0);
+}
+
 /// For an object that a service keeps, where the format has a handle of the title's. Which object it is also
 /// stands elsewhere: in a place of its own, or among the named facts.
 auto handle(auto& a) {
