@@ -90,7 +90,7 @@ TEST_CASE("the services' records have their bytes") {
     CHECK(hex(DspMixer{}) == zeros(14) + " 01 80 0F " + zeros(1920));
     CHECK_FALSE(reads_with(DspVoice{}, 323, 0x9F));
     CHECK(hex(DspState{.listeners = {{7, audio_pipe}, {8, binary_pipe}, {9}}})
-              .starts_with("00 00 00 06 07 07 08 08 08 09 "));
+              .starts_with("00 00 00 03 07 08 09 "));
     CHECK_FALSE(reads_with(DspMixer{}, 1921, 0x0E));
     CHECK_FALSE(reads_with(DlpGuestRecord{}, 2, 6));
 }

@@ -282,7 +282,8 @@ def named_facts(state: dict) -> dict:
     fonts = [u32] * (state["apt"]["shared_font"] is not None)
     return {"title": u64, "files": array(len(state["open_files"]), u64),
             "places in line": array(1 + len(state["kernel"]["threads"]), u64),
-            "service objects": values(*6 * [maybe_u32], *fonts), "idle filters": values(*(array(count, i32) for count in idle)), "begun save": rest}
+            "service objects": values(*6 * [maybe_u32], *fonts), "pipes": array(len(state["dsp"]["interrupt_events"]), u32),
+            "idle filters": values(*(array(count, i32) for count in idle)), "begun save": rest}
 
 
 def read_named_facts(state: dict, cursor: Cursor) -> dict:

@@ -128,6 +128,7 @@ class States(MorvekCase):
             (state["fs"]["directories"][72], [[["a", True, 0], ["b", False, 300]], 1]),
             (state["open_files"][0]["source"], ["OverlayFile", 0, 0]),
             (state["open_files"][-1], [71, "exefs:/.code", ["OwnedBytes", b"\1\2"]]),
+            ([state["dsp"]["interrupt_events"][-1], state["named"]["pipes"][-1]], [900, 3]),
             (state["dsp"]["voices"][23],
              [False, 300, 1.5, 0, True, 2, [1, -2, [3, 4]], [1, 2, 3, [4, 5], [[6, 7], [8, 9]], [[10, 11], [12, -13]]],
               [[1, 2, 3, 4], [5, 6, 7, 8], [9, 10, 11, 12]], [None] * 3, [0] * 16, [-1, 2], [buffer], buffer, [],

@@ -77,6 +77,7 @@ void furnish_media(System& system) {
                               .adpcm_history = {{-4, 5}},
                               .start_position = 6,
                               .played = true};
+    system.dsp.listeners.push_back({900, binary_pipe});
     system.dsp.voices.back() = {
         .sync = 300,
         .rate = 1.5,

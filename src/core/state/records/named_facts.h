@@ -29,6 +29,9 @@ void for_named_facts(auto& state, auto fact) {
                    parts.hid.shared_memory);
         if (parts.apt.shared_font) a.u32(parts.apt.shared_font->id);
     });
+    fact("pipes", [&](auto& a) {
+        a.array(parts.dsp.listeners, [](auto& each, auto& listener) { each.u32(listener.pipe); });
+    });
     // A title may switch a sound filter on again without repeating its coefficients.
     fact("idle filters", [&](auto& a) {
         a.array(parts.dsp.voices, [](auto& each, auto& voice) {

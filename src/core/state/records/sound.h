@@ -10,18 +10,6 @@ namespace core {
 namespace saved {
 inline constexpr auto samples = base::as::array(base::as::z16);
 inline constexpr auto sums = base::as::array(base::as::z32);
-/// The format has no place for the pipe: an event stands there as often as its pipe's number says.
-inline constexpr auto listeners = []<class A>(A& a, auto& all) {
-    std::vector<ObjectId> events;
-    for (const DspListener& listener : all) events.insert(events.end(), listener.pipe, listener.event);
-    a.seq(events, base::as::u32);
-    if constexpr (A::reads) {
-        for (const ObjectId event : events) {
-            if (all.empty() || all.back().event != event) all.push_back({event, 0});
-            ++all.back().pipe;
-        }
-    }
-};
 } // namespace saved
 
 template <class A, Like<SimpleFilter> T> void fields(A& a, T& filter) {
@@ -150,7 +138,10 @@ template <class A, Like<DspState> T> void fields(A& a, T& dsp) {
     a.flag(component_loaded);
     a.flag(running);
     a.opt(semaphore_event, base::as::u32);
-    saved::listeners(a, listeners);
+    a.seq(listeners, [](auto& each, auto& listener) {
+        auto& [event, pipe_saved_apart] = listener;
+        each.u32(event);
+    });
     a.u32(semaphore_mask);
     a.u32(semaphore_value);
     a.array(pipes, base::as::bytes);
