@@ -95,21 +95,6 @@ TEST_CASE("the services' records have their bytes") {
     CHECK_FALSE(reads_with(DlpGuestRecord{}, 2, 6));
 }
 
-TEST_CASE("a voice that was saved with its ADPCM buffer decoded goes on from the samples it had played") {
-    const std::vector<u8> decoded = *base::encode_compact(
-        SavedAdpcm{{10, 20, 30}, SavedAdpcm::Source{.sample_count = 3, .history_before = {5, 4}}});
-    const AdpcmHistory histories[] = {{5, 4}, {10, 5}, {20, 10}, {30, 20}};
-    for (u32 played = 0; played <= 3; ++played) {
-        const DspVoice voice{.adpcm_history = {30, 20}, .samples_left = 3 - played, .buffer_length = 3};
-        std::vector<u8> bytes = *base::encode_compact(voice);
-        // Today's two fields are empty and stand before the last 337 bytes.
-        const auto fields = bytes.end() - 339;
-        REQUIRE((fields[0] == 0 && fields[1] == 0));
-        bytes.insert(bytes.erase(fields, fields + 2), decoded.begin(), decoded.end());
-        CHECK(base::decode_compact<DspVoice>(bytes)->adpcm_history == histories[played]);
-    }
-}
-
 TEST_CASE("pieces that were compressed apart are one block, whatever meets at their seams") {
     constexpr size_t piece = 1 << 20;
     std::mt19937 random(1);

@@ -46,40 +46,6 @@ template <class A, Like<QueuedBuffer> T> void fields(A& a, T& buffer) {
     a.flag(played);
 }
 
-/// Earlier programs decoded an ADPCM buffer whole when it started, and saved that with the voice.
-struct SavedAdpcm {
-    struct Source {
-        std::vector<u8> encoded;
-        u64 sample_count = 0;
-        AdpcmCoefficients coefficients{};
-        AdpcmHistory history_before{}, history_after{};
-    };
-
-    std::vector<i16> decoded;
-    std::optional<Source> source;
-
-    /// The history after so many samples.
-    AdpcmHistory history_at(size_t position) const {
-        const auto sample = [&](size_t ago) {
-            return position >= ago ? decoded[position - ago] : source->history_before[ago - position - 1];
-        };
-        return {sample(1), sample(2)};
-    }
-};
-
-template <class A, Like<SavedAdpcm::Source> T> void fields(A& a, T& source) {
-    auto& [encoded, sample_count, coefficients, history_before, history_after] = source;
-    a.bytes(encoded);
-    a.u64(sample_count);
-    saved::all(a, saved::samples, coefficients, history_before, history_after);
-}
-
-template <class A, Like<SavedAdpcm> T> void fields(A& a, T& adpcm) {
-    auto& [decoded, source] = adpcm;
-    a.seq(decoded, base::as::z16);
-    a.opt(source);
-}
-
 template <class A, Like<StereoSample> T> void fields(A& a, T& sample) {
     auto& [left, right] = sample;
     a.z16(left);
@@ -104,8 +70,8 @@ template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
 
     a.seq(queue);
     a.opt(current);
-    SavedAdpcm adpcm;
-    fields(a, adpcm);
+    saved::nothing(a); // Decoded ADPCM, and what it was decoded from: here that is done as it plays.
+    saved::nothing(a);
     a.u32(samples_left);
     a.u32(buffer_length);
     a.f64(position_fraction);
@@ -116,11 +82,6 @@ template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
     a.u32(play_position);
     a.seq(frame_output);
     a.flag(ended_at_frame_end);
-
-    if constexpr (A::reads) {
-        const size_t played = voice.samples_played();
-        if (adpcm.source && played <= adpcm.decoded.size()) adpcm_history = adpcm.history_at(played);
-    }
 }
 
 template <class A, Like<DspMixer> T> void fields(A& a, T& mixer) {
