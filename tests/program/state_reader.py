@@ -280,10 +280,15 @@ def named_facts(state: dict) -> dict:
     coefficients = {"simple_filter": 2, "biquad_filter": 5}
     idle = [sum(count for name, count in coefficients.items() if not voice[name]) for voice in state["dsp"]["voices"]]
     fonts = [u32] * (state["apt"]["shared_font"] is not None)
-    return {"title": u64, "files": array(len(state["open_files"]), u64),
-            "places in line": array(1 + len(state["kernel"]["threads"]), u64),
-            "service objects": values(*6 * [maybe_u32], *fonts), "pipes": array(len(state["dsp"]["interrupt_events"]), u32),
-            "idle filters": values(*(array(count, i32) for count in idle)), "begun save": rest}
+    return {
+        "title": u64,
+        "files": array(len(state["open_files"]), u64),
+        "places in line": array(1 + len(state["kernel"]["threads"]), u64),
+        "service objects": values(*6 * [maybe_u32], *fonts),
+        "GPU reports": sequence(record(interrupt=tag(7), due=u64, caller=maybe_u32, looks=u32, caller_ran=flag)),
+        "pipes": array(len(state["dsp"]["interrupt_events"]), u32),
+        "idle filters": values(*(array(count, i32) for count in idle)),
+        "begun save": rest}
 
 
 def read_named_facts(state: dict, cursor: Cursor) -> dict:

@@ -123,6 +123,7 @@ class States(MorvekCase):
                             ["hint", "text", 16, ["OK"], 3, bytes(332), 17]]),
             (state["kernel"]["slots"][-1], [["Semaphore", "seats", -1, 300], 1]),
             (state["gsp"]["gx_commands"], [[200, [1, 2, 3, 4, 5, 6, 300]]]),
+            (state["named"]["GPU reports"], [[6, 300, 1, 2, True]]),
             (state["gsp"]["framebuffers_seen"], [None, [1, 300]]),
             (state["fs"]["archives"][70], [0x2345678A, [1, 2, 2], None]),
             (state["fs"]["directories"][72], [[["a", True, 0], ["b", False, 300]], 1]),

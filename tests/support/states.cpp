@@ -40,6 +40,7 @@ void furnish_small_services(System& system) {
                                               std::vector<u8>(min_keyboard_config_size),
                                               17}};
     system.gsp.gx_commands = {{.command = 200, .params = {1, 2, 3, 4, 5, 6, 300}}};
+    system.gsp.reports = {{GspInterrupt::dma, 300, 1, 2, true}};
     system.gsp.bottom_swap_seen = PostedSwap{.index = 1, .left_address = 300};
     system.ir_user = {.shared_memory = 900,
                       .events = {{901, 902, 903}},

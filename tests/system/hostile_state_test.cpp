@@ -204,6 +204,7 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
         {FORGED(parts.kernel.objects.free_ids = {UINT32_MAX}), impossible("kernel")},
         {FORGED(state.run_state.clocks.next_frame_end += 1), impossible("clock")},
         {FORGED(parts.apt.keyboard->request.buttons.clear()), impossible("keyboard")},
+        {FORGED(parts.gsp.reports[0].caller = 99), impossible("GPU")},
         {FORGED(parts.hid.event_objects.pop_back()), impossible("input")},
         {FORGED(parts.ir_user.receive_buffer->capacity = 0), impossible("input")},
         {FORGED(parts.dsp.voices.pop_back()), impossible("sound")},

@@ -34,6 +34,11 @@ bool keyboard_is_sound(const std::optional<KeyboardSession>& keyboard) {
            (!keyboard->request.buttons.empty() && keyboard->request.buttons.size() <= max_buttons);
 }
 
+bool gpu_reports_are_sound(const GspState& gsp, size_t thread_count) {
+    return all_of(gsp.reports,
+                  [&](const GpuReport& report) { return !report.caller || *report.caller < thread_count; });
+}
+
 bool input_is_sound(const HidState& hid, const std::optional<IrReceiveBuffer>& ring) {
     const size_t events = hid.shared_memory ? hid_event_count : 0;
     if (hid.event_objects.size() != events) return false;
@@ -98,6 +103,7 @@ base::Result<void> check_values(const MachineState& state, const memory::Physica
         {"kernel", kernel_is_sound(parts.kernel)},
         {"clock", clocks_are_sound(state.run_state.clocks, parts.cpu.cycles)},
         {"keyboard", keyboard_is_sound(parts.apt.keyboard)},
+        {"GPU", gpu_reports_are_sound(parts.gsp, parts.kernel.threads.size())},
         {"input", input_is_sound(parts.hid, parts.ir_user.receive_buffer)},
         {"sound", parts.dsp.voices.size() == dsp_voice_count && all_of(parts.dsp.voices, voice_is_sound)},
         {"camera", cameras_are_sound(parts.camera)},

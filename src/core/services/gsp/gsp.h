@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/guest_time.h"
+#include "core/kernel/object.h"
 
 namespace core {
 
@@ -20,6 +21,16 @@ enum class GspInterrupt : u8 { fill0, fill1, top_vblank, bottom_vblank, transfer
 struct GxCommand {
     u8 command = 0;
     std::array<u32, 7> params{};
+};
+
+/// Work that is done, and when the title is to hear of it.
+struct GpuReport {
+    GspInterrupt interrupt{};
+    u64 due = 0;
+    /// Who asked for it, how often that thread was found not to have gone on since, and whether it ran then.
+    std::optional<ThreadSlot> caller;
+    u32 looks = 0;
+    bool caller_ran = false;
 };
 
 /// A framebuffer change that the title has posted.
@@ -44,8 +55,7 @@ struct GspState {
     u32 thread_slot = 0;
     bool rights_held = false;
 
-    /// Work that is done and yet to be reported, in a list that saved states have always had: the command is
-    /// the interrupt, the parameters say when.
+    /// Nothing fills it. Saved states have it, and keep what it holds.
     std::vector<GxCommand> gx_commands;
 
     /// The first change seen for each screen in this frame. A second, different one holds the command queue
@@ -53,6 +63,8 @@ struct GspState {
     std::optional<PostedSwap> top_swap_seen;
     std::optional<PostedSwap> bottom_swap_seen;
     bool queue_deferred = false;
+
+    std::vector<GpuReport> reports;
 
     /// When the bottom screen's next vertical blank comes. Never saved: at the end of a frame, where states
     /// are saved, it is always still to come.

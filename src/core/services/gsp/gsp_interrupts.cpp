@@ -32,49 +32,36 @@ constexpr u32 max_looks = 200;
 
 constexpr u64 bottom_screen_lag = cycles_per_second / 10'000;
 
-/// The parameters of a command that is yet to be reported.
-enum : u32 { due_low, due_high, caller, looks, caller_ran };
-
-u64 due_time(const GxCommand& report) {
-    return u64{report.params[due_high]} << 32 | report.params[due_low];
-}
-
-void set_due_time(GxCommand& report, u64 time) {
-    report.params[due_low] = static_cast<u32>(time);
-    report.params[due_high] = static_cast<u32>(time >> 32);
-}
-
 /// Whether the thread that asked for the work has gone on since. The title's processors take turns here, so
 /// it may have been kept from that. It has gone on when it waits for something, or still runs after its head
 /// start.
-bool caller_went_on(const Kernel& kernel, GxCommand& report) {
-    const ThreadSlot slot = report.params[caller];
-    const ThreadState state = slot < kernel.threads.size() ? kernel.threads[slot].state : ThreadState::exited;
+bool caller_went_on(const Kernel& kernel, GpuReport& report) {
+    const ThreadState state = report.caller ? kernel.threads[*report.caller].state : ThreadState::exited;
     const bool runs = state == ThreadState::running;
-    const bool ran = std::exchange(report.params[caller_ran], runs) != 0;
+    const bool ran = std::exchange(report.caller_ran, runs);
     const bool was_kept = state == ThreadState::ready || (runs && !ran);
-    return !was_kept || ++report.params[looks] > max_looks;
+    return !was_kept || ++report.looks > max_looks;
 }
 
 void report_finished_work(System& system) {
-    auto& reports = system.gsp.gx_commands;
+    auto& reports = system.gsp.reports;
     const u64 now = system.cpu.cycles;
-    if (reports.empty() || due_time(reports.front()) > now) return;
-    if (!caller_went_on(system.kernel, reports.front()))
-        return set_due_time(reports.front(), now + head_start);
+    if (reports.empty() || reports.front().due > now) return;
+    if (!caller_went_on(system.kernel, reports.front())) {
+        reports.front().due = now + head_start;
+        return;
+    }
 
     // One at a time, unless more are waiting than the title's queue can hold.
     const auto reported = reports.begin() + (std::max<size_t>(reports.size(), capacity + 1) - capacity);
-    for (auto each = reports.begin(); each != reported; ++each)
-        signal_gsp_interrupt(system, static_cast<GspInterrupt>(each->command));
+    for (auto each = reports.begin(); each != reported; ++each) signal_gsp_interrupt(system, each->interrupt);
     reports.erase(reports.begin(), reported);
-    if (!reports.empty())
-        set_due_time(reports.front(), std::max(due_time(reports.front()), now + work_cycles));
+    if (!reports.empty()) reports.front().due = std::max(reports.front().due, now + work_cycles);
 }
 
 void set_gsp_alarm(System& system) {
     const GspState& gsp = system.gsp;
-    const u64 report = gsp.gx_commands.empty() ? end_of_time : due_time(gsp.gx_commands.front());
+    const u64 report = gsp.reports.empty() ? end_of_time : gsp.reports.front().due;
     system.kernel.set_alarm(std::min(report, gsp.bottom_vblank_due));
 }
 
@@ -97,10 +84,7 @@ void signal_gsp_interrupt(System& system, GspInterrupt interrupt) {
 
 void report_gpu_work(System& system, GspInterrupt interrupt) {
     if (system.gsp.shared_memory_address == 0) return;
-    GxCommand report{static_cast<u8>(interrupt)};
-    set_due_time(report, system.cpu.cycles + work_cycles);
-    report.params[caller] = system.kernel.current.value_or(~0u);
-    system.gsp.gx_commands.push_back(report);
+    system.gsp.reports.push_back({interrupt, system.cpu.cycles + work_cycles, system.kernel.current});
     set_gsp_alarm(system);
 }
 
@@ -125,7 +109,7 @@ void drop_gsp_interrupts(System& system) {
     const auto* page = system.kernel.objects.get<SharedMemory>(system.gsp.shared_memory.value());
     const std::array<u8, ring> empty{};
     if (page) write_block(system.memory, *page, queue_size * system.gsp.thread_slot, empty);
-    system.gsp.gx_commands.clear();
+    system.gsp.reports.clear();
 }
 
 } // namespace core

@@ -29,6 +29,7 @@ void for_named_facts(auto& state, auto fact) {
                    parts.hid.shared_memory);
         if (parts.apt.shared_font) a.u32(parts.apt.shared_font->id);
     });
+    fact("GPU reports", [&](auto& a) { a.seq(parts.gsp.reports); });
     fact("pipes", [&](auto& a) {
         a.array(parts.dsp.listeners, [](auto& each, auto& listener) { each.u32(listener.pipe); });
     });

@@ -1,8 +1,7 @@
 // This folder lists the fields of every saved record once, for writing and reading alike, in the terms of
-// base/compact.h. Files and peers rely on each byte: a field that is added, moved or widened makes a new
-// version of the format. Each list names every member first, so that a new one does not compile until it is
-// saved here. One that named_facts.h saves is called `_saved_apart`, and a loaded state starts without those
-// called `unsaved_`.
+// base/compact.h. Files and peers rely on each byte, so what is new goes among the named facts. Each list
+// names every member first, so that a new one does not compile until it is saved here. One that named_facts.h
+// saves is called `_saved_apart`, and a loaded state starts without those called `unsaved_`.
 #pragma once
 
 #include "core/state/records/gpu.h"

@@ -71,6 +71,15 @@ template <class A, Like<GxCommand> T> void fields(A& a, T& gx) {
     a.array(params, base::as::u32);
 }
 
+template <class A, Like<GpuReport> T> void fields(A& a, T& report) {
+    auto& [interrupt, due, caller, looks, caller_ran] = report;
+    a.tag(interrupt, GspInterrupt::dma);
+    a.u64(due);
+    a.opt(caller, base::as::u32);
+    a.u32(looks);
+    a.flag(caller_ran);
+}
+
 template <class A, Like<PostedSwap> T> void fields(A& a, T& swap) {
     auto& [index, left_address] = swap;
     a.u32(index);
@@ -79,7 +88,8 @@ template <class A, Like<PostedSwap> T> void fields(A& a, T& swap) {
 
 template <class A, Like<GspState> T> void fields(A& a, T& gsp) {
     auto& [shared_memory, shared_memory_address, relay_event, thread_slot, rights_held, gx_commands,
-           top_swap_seen, bottom_swap_seen, queue_deferred, unsaved_bottom_vblank_due] = gsp;
+           top_swap_seen, bottom_swap_seen, queue_deferred, reports_saved_apart, unsaved_bottom_vblank_due] =
+        gsp;
     a.opt(shared_memory, saved::handle(a));
     a.u32(shared_memory_address);
     a.opt(relay_event, saved::handle(a));
