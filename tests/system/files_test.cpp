@@ -98,7 +98,8 @@ TEST_CASE_FIXTURE(Playing,
     }
 }
 
-TEST_CASE_FIXTURE(Playing, "a pause in the middle of a save neither ends it nor lets the game go on") {
+TEST_CASE_FIXTURE(
+    Playing, "in the middle of a save, neither a pause nor a state that is refused lets the game go on") {
     app.data_dir = folder.path;
     boot("diary/rests");
     play_until(system(), "ends 1", true);
@@ -107,6 +108,9 @@ TEST_CASE_FIXTURE(Playing, "a pause in the middle of a save neither ends it nor 
     const u64 cycles = elapsed_cycles(system());
     Playing::run_frames(30);
     save_state_slot(app);
+    const auto slot = state_slot_path(app, app.ui.state_slot).value();
+    std::filesystem::resize_file(slot, base::size_of_file(slot).value_or(0) - 1);
+    load_state_slot(app);
     CHECK(is_saving(system()));
     CHECK(elapsed_cycles(system()) == cycles);
 }

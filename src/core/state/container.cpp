@@ -50,9 +50,11 @@ base::Result<MachineState> unpack_machine_state(std::span<const u8> block) {
     return decode_machine_state(bytes->span());
 }
 
-base::Result<void> install_state(System& system, MachineState state, const RegionViews& regions) {
+base::Result<void> install_state(System& system, MachineState state, const RegionViews& regions,
+                                 const std::function<void()>& last_moment) {
     if (region_sizes_differ(regions, system.memory.physical)) return other_memory_size();
     TRY(check_machine_state(system, state));
+    last_moment();
 
     const auto live = regions_of(system.memory.physical);
     for (size_t i = 0; i < live.size(); ++i) copy_changed_pages_parallel(live[i], regions[i]);

@@ -17,7 +17,8 @@ base::Result<StateRegions> read_state_header(const System& system, base::ByteRea
 base::Result<MachineState> unpack_machine_state(std::span<const u8> block);
 
 /// Makes the remaining checks, and changes the console only when all have passed.
-base::Result<void> install_state(System& system, MachineState state, const RegionViews& regions);
+base::Result<void> install_state(System& system, MachineState state, const RegionViews& regions,
+                                 const std::function<void()>& last_moment);
 
 base::Error state_ends_early();
 

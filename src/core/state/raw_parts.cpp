@@ -37,7 +37,8 @@ base::Result<RawPartsState> capture_raw_parts_state(System& system, std::optiona
     return state;
 }
 
-base::Result<void> load_raw_parts_state(System& system, const RawPartsState& state) {
+base::Result<void> load_raw_parts_state(System& system, const RawPartsState& state,
+                                        const std::function<void()>& last_moment) {
     base::ByteReader header(state.header);
     TRY(read_state_header(system, header));
     auto machine_state = unpack_machine_state(state.body);
@@ -47,7 +48,7 @@ base::Result<void> load_raw_parts_state(System& system, const RawPartsState& sta
     for (size_t i = 0; i < regions.size(); ++i) {
         if (state.regions[i]) regions[i] = *state.regions[i];
     }
-    return install_state(system, std::move(*machine_state), regions);
+    return install_state(system, std::move(*machine_state), regions, last_moment);
 }
 
 } // namespace core

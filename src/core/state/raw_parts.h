@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -33,7 +34,9 @@ struct RawPartsState {
 base::Result<RawPartsState> capture_raw_parts_state(System& system,
                                                     std::optional<RegionBuffers> reusable = {});
 
-/// Checks as `load_state` does. A state that is refused has changed nothing.
-base::Result<void> load_raw_parts_state(System& system, const RawPartsState& state);
+/// Checks as `load_state` does, and calls `last_moment` likewise. A state that is refused has changed
+/// nothing.
+base::Result<void> load_raw_parts_state(
+    System& system, const RawPartsState& state, const std::function<void()>& last_moment = [] {});
 
 } // namespace core

@@ -58,7 +58,8 @@ base::Result<std::vector<u8>> save_state(System& system, StateRegions regions) {
     return file;
 }
 
-base::Result<void> load_state(System& system, std::span<const u8> file) {
+base::Result<void> load_state(System& system, std::span<const u8> file,
+                              const std::function<void()>& last_moment) {
     base::ByteReader reader(file);
     const auto form = read_state_header(system, reader);
     TRY(form);
@@ -80,7 +81,7 @@ base::Result<void> load_state(System& system, std::span<const u8> file) {
         unpacked[i] = std::move(*region);
         regions[i] = unpacked[i].span();
     }
-    return install_state(system, std::move(*state), regions);
+    return install_state(system, std::move(*state), regions, last_moment);
 }
 
 bool is_namesakes_state(const System& system, std::span<const u8> file) {

@@ -8,6 +8,7 @@
 //   records/named_facts.h  what the format has no place for
 #pragma once
 
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,8 +24,10 @@ enum class StateRegions : u8 { compressed, raw };
 
 base::Result<std::vector<u8>> save_state(System& system, StateRegions regions);
 
-/// Takes only what this version saved from the same title on the same model, on any computer.
-base::Result<void> load_state(System& system, std::span<const u8> file);
+/// Takes only what this version saved from the same title on the same model, on any computer. `last_moment`
+/// may run the console on: it is called once the state is sure to be taken, before anything changes.
+base::Result<void> load_state(
+    System& system, std::span<const u8> file, const std::function<void()>& last_moment = [] {});
 
 /// Whether the file is a state of another title that has the running one's id: free titles often share one.
 bool is_namesakes_state(const System& system, std::span<const u8> file);

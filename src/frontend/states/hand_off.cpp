@@ -19,9 +19,8 @@ std::string time_since(const App& app, Instant start) {
 }
 
 bool load_raw_parts(App& app, const core::RawPartsState& state) {
-    finish_save(app);
     const Instant start = app.clock.now();
-    const auto loaded = load_raw_parts_state(*app.game->system, state);
+    const auto loaded = load_raw_parts_state(*app.game->system, state, [&] { finish_save(app); });
     if (loaded)
         report("coop: loaded synced raw-parts state in {}", time_since(app, start));
     else
@@ -30,9 +29,8 @@ bool load_raw_parts(App& app, const core::RawPartsState& state) {
 }
 
 bool load_file(App& app, std::span<const u8> file) {
-    finish_save(app);
     const Instant start = app.clock.now();
-    const auto loaded = load_state(*app.game->system, file);
+    const auto loaded = load_state(*app.game->system, file, [&] { finish_save(app); });
     if (loaded)
         report("coop: loaded synced save-state ({} KB) in {}", file.size() / 1024, time_since(app, start));
     else

@@ -44,8 +44,7 @@ base::Result<void> read_slot(App& app, const Path& path, u8 slot) {
     const auto file = base::read_file(path);
     if (!file && !base::path_exists(path)) return base::fail("{}", empty_slot_message(slot));
     if (!file) return base::fail("The state could not be read, {}", file.error());
-    finish_save(app);
-    if (const auto loaded = load_state(*app.game->system, *file); !loaded)
+    if (const auto loaded = load_state(*app.game->system, *file, [&] { finish_save(app); }); !loaded)
         return base::fail("The state could not be loaded, {}.", loaded.error());
     return {};
 }
