@@ -346,9 +346,7 @@ TEST_CASE(
         console.camera.frame = std::make_shared<CameraFrame>(CameraFrame{{255, 0, 0}, 1, 1, true});
         console.start_camera();
         console.request("cam:u", {0x00350080, 0x0301, 0xFFFFFFFF});
-        console.system.camera.cameras[0].active_context = 77;
-        console.system.camera.ports[1] = {
-            .camera = 77, .receiving = CameraBuffer{buffer + 4, 4}, .next_capture = 0};
+        console.system.camera.cameras[0].active_context = 1;
         console.receive_picture(4);
         console.pass(fifteenth_of_a_second);
         CHECK(console.read_bytes(buffer, 6) == Bytes{76, 85, 76, 255, 0, 0});

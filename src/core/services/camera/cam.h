@@ -29,7 +29,6 @@ struct CameraContext {
 
 struct CameraSettings {
     std::array<CameraContext, 2> contexts;
-    /// A saved state may hold any number; all but 0 mean the second context.
     u64 active_context = 0;
     /// A place in the table of frame rates.
     u8 frame_rate = 0;
@@ -49,7 +48,6 @@ struct CameraPort {
     enum EventIndex { received, vsync, buffer_error };
     static constexpr size_t max_vsync_times = 5;
 
-    /// A saved state may hold any number; one above 2 counts as no camera.
     std::optional<u64> camera;
     bool capturing = false;
     /// Where the next picture goes, and when.
@@ -73,7 +71,7 @@ struct CameraState {
     bool capturing() const { return ports[0].capturing || ports[1].capturing; }
     /// The settings of the port's camera; null when the port has none.
     const CameraSettings* camera_on(const CameraPort& port) const {
-        return port.camera && *port.camera < cameras.size() ? &cameras[*port.camera] : nullptr;
+        return port.camera ? &cameras[*port.camera] : nullptr;
     }
 };
 

@@ -48,7 +48,7 @@ void cam_capture_tick(System& system) {
         if (!camera) continue;
         if (is_due(port.next_vsync, system.cpu.cycles)) begin_frame(system, port);
         if (port.receiving && is_due(port.next_capture, system.cpu.cycles))
-            deliver_picture(system, port, camera->contexts[camera->active_context != 0]);
+            deliver_picture(system, port, camera->contexts[camera->active_context]);
     }
 }
 
