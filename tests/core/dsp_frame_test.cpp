@@ -90,13 +90,6 @@ TEST_CASE("rates and interpolation") {
     }
 }
 
-TEST_CASE("a voice whose saved position is not a number plays on") {
-    SoundMemory sound;
-    play(sound, SoundMemory::pcm16, counting(1, 4), 4);
-    sound.dsp.voices[0].position_fraction = NAN;
-    CHECK(left(sound.frame(), 1, 5) == Samples{1, 2, 3, 4, 0});
-}
-
 TEST_CASE("buffers follow each other by id without a gap, and the title is told") {
     SoundMemory sound;
     sound.start(5, SoundMemory::pcm16);

@@ -209,6 +209,7 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
         {FORGED(parts.ir_user.receive_buffer->capacity = 0), impossible("input")},
         {FORGED(parts.dsp.voices.pop_back()), impossible("sound")},
         {FORGED(parts.dsp.voices[0].rate = INFINITY), impossible("sound")},
+        {FORGED(parts.dsp.voices[0].position_fraction = NAN), impossible("sound")},
         {FORGED(parts.dsp.voices[0].queue.resize(5000)), impossible("sound")},
         {FORGED(parts.camera.ports[0].camera = 3), impossible("camera")},
         {FORGED(parts.uds.pending_join->thread = 99), impossible("wireless network")},

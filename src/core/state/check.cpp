@@ -3,6 +3,7 @@
 // is harmless everywhere.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/state/machine_state.h"
 
@@ -54,8 +55,9 @@ bool are_coefficients(std::initializer_list<i32> values) {
 bool voice_is_sound(const DspVoice& voice) {
     const SimpleFilter& simple = voice.simple_filter;
     const BiquadFilter& biquad = voice.biquad_filter;
-    return std::isfinite(voice.rate) && voice.rate > 0 && std::isfinite(voice.position_fraction) &&
-           voice.position_fraction >= 0 && voice.queue.size() <= max_voice_queue_length &&
+    return voice.rate > 0 && voice.rate <= std::numeric_limits<f32>::max() &&
+           std::isfinite(voice.position_fraction) && voice.position_fraction >= 0 &&
+           voice.queue.size() <= max_voice_queue_length &&
            are_coefficients(
                {simple.b0, simple.a1, biquad.b0, biquad.b1, biquad.b2, biquad.a[0], biquad.a[1]});
 }

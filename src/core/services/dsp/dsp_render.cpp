@@ -1,7 +1,6 @@
 #include "core/services/dsp/dsp_render.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "base/sat.h"
@@ -38,7 +37,7 @@ void read_along(DspVoice& voice, const memory::PhysicalMemory& physical, u32 dis
 
 /// When the last step was longer than the samples that were there, takes the rest of the step.
 void finish_step(DspVoice& voice, const memory::PhysicalMemory& physical) {
-    if (voice.samples_left == 0 || !(voice.position_fraction >= 1)) return;
+    if (voice.samples_left == 0 || voice.position_fraction < 1) return;
     const u32 step = std::min(base::sat<u32>(voice.position_fraction), voice.samples_left);
     skip_samples(voice, physical, step);
     voice.position_fraction -= step;
@@ -52,12 +51,6 @@ i16 between(i16 from, i16 to, f64 fraction) {
 /// Plays the current buffer into `output` until either of them ends, or until some hundred samples of the
 /// buffer have been played. Gives the number of samples written.
 size_t play_buffer(DspVoice& voice, const memory::PhysicalMemory& physical, std::span<StereoSample> output) {
-    // Only a saved state can bring such a position.
-    if (std::isnan(voice.position_fraction)) {
-        voice.position_fraction = 0;
-        return 1;
-    }
-
     constexpr u32 max_reach = 512;
     const u32 reach = std::min(voice.samples_left, max_reach);
     const auto position_of = [start = voice.position_fraction, rate = voice.rate](size_t index) {
