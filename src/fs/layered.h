@@ -35,7 +35,7 @@ struct LayeredRomFs {
     /// Null when the folder changes nothing. A mod file that does not apply is logged and skipped; if a
     /// folder or patch cannot be read, the whole build fails.
     static FsResult<std::shared_ptr<const LayeredRomFs>> build(const RomFsView& view, const RomImage& image,
-                                                                const std::filesystem::path& mod_folder);
+                                                               const std::filesystem::path& mod_folder);
 
     /// Fills `buffer` as far as `size` allows and gives the count. A mod's files are read only now; one that
     /// has gone reads as zeros, with a warning.

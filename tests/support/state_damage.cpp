@@ -28,10 +28,20 @@ std::vector<RecordPlace> record_places(std::span<const u8> machine_state) {
     aim_at(state.memory_map);
     aim_at(state.run_state);
     for_named_facts(state, [&](std::string_view name, auto fields) {
-        const auto fact = base::encode_compact(0, [&](auto& writer, auto&) { fields(writer); });
-        aim_at(std::pair(name, *fact), base::as::pair(base::as::text, base::as::bytes));
+        const auto fact = *base::encode_compact(0, [&](auto& writer, auto&) { fields(writer); });
+        aim_at(std::pair(name, fact), base::as::pair(base::as::text, base::as::bytes));
+        const auto [start, size, none] = places.back();
+        places.back() = {start + size - fact.size(), fact.size(), start + 1 + name.size()};
+        if (fact.empty()) places.pop_back();
     });
     return places;
+}
+
+void mend_length(std::vector<u8>& machine_state, const RecordPlace& record, size_t growth) {
+    if (record.length_at.value_or(machine_state.size()) >= machine_state.size()) return;
+    u64 length = 0;
+    base::CompactReader(std::span(machine_state).subspan(*record.length_at)).u64(length);
+    replace_number(machine_state, *record.length_at, length + growth);
 }
 
 void replace_number(std::vector<u8>& machine_state, size_t at, u64 number) {

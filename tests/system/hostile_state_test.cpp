@@ -68,10 +68,11 @@ public:
     Bytes damaged_state() {
         Bytes bytes = whole;
         for (size_t changes = 1 + below(3); changes > 0; --changes) {
-            const auto [start, size] = records[below(records.size())];
-            const size_t near = below(std::min<size_t>(size, 80));
-            const size_t places[] = {below(size), near, size - 1 - near};
-            change(bytes, start + places[below(3)]);
+            const RecordPlace& record = records[below(records.size())];
+            const size_t near = below(std::min<size_t>(record.size, 80)), size_before = bytes.size();
+            const size_t places[] = {below(record.size), near, record.size - 1 - near};
+            change(bytes, record.start + places[below(3)]);
+            mend_length(bytes, record, bytes.size() - size_before);
         }
         return bytes;
     }

@@ -59,8 +59,8 @@ void use_answer(App& app, PickerPurpose purpose, const platform::Picked& picked)
 } // namespace
 
 void open_picker(App& app, PickerPurpose purpose) {
-    // SDL may wait 25 seconds to hear whether the desktop has such a dialog, and refuses any other meanwhile. A
-    // dialog that is silent for longer may have died, or lie behind all windows.
+    // SDL may wait 25 seconds to hear whether the desktop has such a dialog, and refuses any other meanwhile.
+    // A dialog that is silent for longer may have died, or lie behind all windows.
     constexpr std::chrono::seconds patience{30};
     const Instant now = app.clock.now();
     const auto is_awaited = [&](const OpenPicker& picker) {

@@ -159,16 +159,18 @@ struct States : FuzzTarget {
 
     /// Applies the changes from the last place to the first, so that none moves the place of another.
     std::optional<MachineState> damaged(std::span<const Step> steps) const {
-        std::multimap<size_t, Step, std::greater<>> by_place;
+        std::multimap<size_t, std::pair<Step, RecordPlace>, std::greater<>> by_place;
         for (const Step& step : steps) {
             const RecordPlace record = records[step.where % records.size()];
-            by_place.emplace(record.start + step.at % record.size, step);
+            by_place.emplace(record.start + step.at % record.size, std::pair(step, record));
         }
         Bytes bytes = sound;
         std::optional<MachineState> accepted;
-        for (const auto& [at, step] : by_place) {
+        for (const auto& [at, change] : by_place) {
+            const auto& [step, record] = change;
             auto trial = changed(bytes, at, step);
             if (!trial) continue;
+            mend_length(*trial, record, trial->size() - bytes.size());
             auto state = decode_machine_state(*trial);
             if (!succeeded(state) || !succeeded(check_machine_state(*system, *state))) continue;
             bytes = std::move(*trial);
