@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "base/disk_thread.h"
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -25,6 +26,7 @@ using namespace std::chrono_literals;
 constexpr u32 frames_until_settled = 120, longest_save = 1800;
 /// Saves that follow each other closely are written as one.
 constexpr auto gathering_time = 200ms;
+constexpr u32 frames_gathered = 12;
 /// A scanner may have a file open for a moment, and a disk may be full for hours.
 constexpr auto first_pause = 1s, longest_pause = 60s;
 constexpr u32 failures_until_told = 3;
@@ -57,6 +59,7 @@ SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), la
 }
 
 SaveKeeper::~SaveKeeper() {
+    write_elsewhere_to_disk();
     if (first_whole.valid()) first_whole.wait();
 }
 
@@ -86,9 +89,7 @@ base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_
         return in_save(layers, *name);
     }
     TRY(on_host());
-    const std::lock_guard guard(mutex);
     unwritten_elsewhere.insert(entry);
-    want_disk();
     return {};
 }
 
@@ -220,6 +221,7 @@ u64 SaveKeeper::large_size() const {
 }
 
 void SaveKeeper::end_of_frame() {
+    if (++frames % frames_gathered == 0) write_elsewhere_to_disk();
     if (!layers.committed.empty()) {
         const std::lock_guard guard(mutex);
         show_committed();
@@ -238,8 +240,18 @@ std::optional<std::string> SaveKeeper::take_trouble() {
     return std::exchange(trouble, {});
 }
 
+void SaveKeeper::write_elsewhere_to_disk() {
+    if (unwritten_elsewhere.empty()) return;
+    base::run_on_disk_thread([entries = std::exchange(unwritten_elsewhere, {})] {
+        for (const Path& entry : entries) {
+            std::ignore = base::write_to_disk(entry);
+            std::ignore = base::write_to_disk(entry.parent_path());
+        }
+    });
+}
+
 void SaveKeeper::want_disk() {
-    has_work = has_news = true;
+    has_news = true;
     wake.notify_one();
     if (writer.joinable()) return;
     auto started = base::start_thread("saves", [this](const std::stop_token& stop) { serve_disk(stop); });
@@ -249,26 +261,19 @@ void SaveKeeper::want_disk() {
 void SaveKeeper::serve_disk(const std::stop_token& stop) {
     std::unique_lock guard(mutex);
     auto pause = first_pause;
-    for (u32 failures = 0; wake.wait(guard, stop, [&] { return has_work; });) {
+    for (u32 failures = 0; wake.wait(guard, stop, [&] { return !journals.empty(); });) {
         if (failures != 0) wake.wait_for(guard, stop, pause, [&] { return has_news; });
         wake.wait_for(guard, stop, gathering_time, [] { return false; });
         const bool is_new = std::exchange(has_news, false);
-        const std::set<Path> elsewhere = std::exchange(unwritten_elsewhere, {});
-        std::optional<SaveJournal> journal;
-        if (!journals.empty()) {
-            journal = journals.front();
-            journals.front().has_begun = true;
-        }
+        // The console's thread may be about to put a newer one in its place.
+        if (journals.empty()) continue;
+        const SaveJournal journal = journals.front();
+        journals.front().has_begun = true;
         guard.unlock();
-        for (const Path& entry : elsewhere) {
-            std::ignore = base::write_to_disk(entry);
-            std::ignore = base::write_to_disk(entry.parent_path());
-        }
-        const auto finished = journal ? put_into_folder(*journal, is_new) : base::Result<void>();
+        const auto finished = put_into_folder(journal, is_new);
 
         guard.lock();
-        if (journal && finished) journals.pop_front();
-        has_work = !journals.empty() || !unwritten_elsewhere.empty();
+        if (finished) journals.pop_front();
         pause = finished ? first_pause : std::min(pause * (failures == 0 ? 1 : 2), longest_pause);
         failures = finished ? 0 : failures + 1;
         if (finished) continue;

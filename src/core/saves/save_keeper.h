@@ -74,6 +74,7 @@ private:
     bool settle();
     base::Result<void> write_down(const SaveLayer& begun);
     void show_committed();
+    void write_elsewhere_to_disk();
     void want_disk();
     void serve_disk(const std::stop_token& stop);
     base::Result<void> put_into_folder(const SaveJournal& journal, bool has_news);
@@ -93,6 +94,9 @@ private:
     /// Frames since the save began, and since a state brought one with which the title has not gone on.
     u32 age = 0, idle_age = 0;
     bool ever_committed = false;
+    /// What the title has changed outside its save, and the frames by which that is gathered.
+    std::set<Path> unwritten_elsewhere;
+    u32 frames = 0;
     u64 last_number = 0;
     /// As the title has committed it. At first another thread reads it.
     WholeSave whole;
@@ -102,12 +106,10 @@ private:
     JournalFiles files{folder};
     std::mutex mutex;
     std::condition_variable_any wake;
-    bool has_work = false;
     /// Since the thread last looked.
     bool has_news = false;
     /// The oldest first. Only the thread takes one away.
     std::deque<SaveJournal> journals;
-    std::set<Path> unwritten_elsewhere;
     std::optional<std::string> trouble;
 
     /// For the thread alone: the journal of which the disk knows that it has begun.
