@@ -78,7 +78,7 @@ struct Files : TempFolder, BareConsole {
         return user({0x084500C2, id, 2, put_path(archive_path, words), 0, archive_path});
     }
 
-    /// The file's id, or the result.
+    /// The id of the file that was opened, or the result code if that failed.
     u32 file_from(const Words& reply) {
         return reply[1] != 0 ? reply[1] : kernel.resolve<ClientSession>(reply.at(3))->session_id;
     }
@@ -352,7 +352,7 @@ TEST_CASE_FIXTURE(Files, "copies of files share one limit, and take the time of 
     const u32 second = file_from(to_file(10, {0x080C0000}));
     CHECK(kernel.threads.at(0).deadline.value() - before > 2'000'000'000);
     copy_half();
-    // What is refused was not copied first.
+    // A copy that is refused takes no time, as nothing was copied.
     const auto deadline = kernel.threads.at(0).deadline;
     for (const u32 refused : {copy_half(), file_from(to_file(10, {0x080C0000}))})
         CHECK(refused == 0xD960442C);
@@ -479,7 +479,8 @@ TEST_CASE_FIXTURE(Files, "a write that is not stored is told to the title") {
     CHECK(to_file(file, {0x08050080, 0, 0x80000000})[1] == 0xC86044D2);
     CHECK(*base::size_of_file(in_user_dir("sdmc/file")) == 8);
 
-    // A full disk takes the bytes into the library's buffer, and only says so when that is emptied.
+    // On a full disk, the bytes still fit into the library's buffer. The failure only shows when that is
+    // written out.
     const std::filesystem::path full = base::on_windows ? path : "/dev/full";
     system.fs.files[file].source = file_source::HostFile{full, ArchiveId::save_data};
     CHECK(write(file, 8) == Words{0x08030082, 0xD960442C, 0, 0x8A, buffer});
@@ -539,7 +540,7 @@ TEST_CASE_FIXTURE(Files, "a title hears that the disk is full while other progra
     };
     open_archive(sd_card);
     open_archive(save_data);
-    // Whoever else uses the disk may free some of it just then.
+    // Other programs may free some of the disk just then.
     CHECK(eventually([&] { return result_of_filling(1) == 0xC86044D2; }));
     CHECK(eventually([&] { return result_of_filling(2) == 0xD960442C; }));
     CHECK(*base::list_folder(in_user_dir("sdmc")) == std::vector{in_user_dir("sdmc/3ds")});

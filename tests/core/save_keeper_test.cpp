@@ -1,5 +1,5 @@
-// A title's save when the program ends at any moment: what lies on the disk then is copied, and taken up
-// again.
+// What becomes of a title's save when the program ends at any moment: the tests copy what the disk has then,
+// and start anew from the copy.
 #include <map>
 #include <random>
 
@@ -22,7 +22,7 @@ using namespace core;
 namespace {
 
 namespace files = std::filesystem;
-/// Every entry's contents by its name. A folder's end in "/".
+/// The contents of every entry by its name. The names of folders end in "/".
 using Contents = std::map<std::string, std::string>;
 
 void add_folder(const HostFolder& save, const std::string& name, Contents& contents) {
@@ -47,7 +47,7 @@ Contents contents_of(const HostFolder& save) {
     return contents;
 }
 
-/// As the host has them, with what lies beside the save.
+/// The files as the host has them, with those that lie beside the save.
 Contents files_in(const files::path& folder) {
     Contents contents;
     std::error_code gone;
@@ -77,7 +77,7 @@ struct Saves : TempFolder {
 
     Contents now() const { return contents_of(folder); }
 
-    /// What the disk has at one moment, although the keeper's thread goes on.
+    /// Copies what the disk has at one moment, although the keeper's thread goes on writing.
     void copy_disk(const files::path& to) const {
         for (Contents before, after{{"", ""}}; before != after;) {
             before = files_in(home);
@@ -95,7 +95,7 @@ struct Saves : TempFolder {
         auto file = host_archive_open_file(folder, name, true);
         return file && host_file_write_at(*file, offset, base::bytes_of(text));
     }
-    /// More than the disk has.
+    /// Tries to make a file larger than the disk has room for.
     bool fill_disk(std::string_view name) {
         auto file = host_archive_open_file(folder, name, true);
         return file &&
@@ -112,14 +112,14 @@ struct Saves : TempFolder {
     }
 };
 
-/// One that a title could make.
+/// Makes random changes that a title could make.
 class RandomChange {
 public:
     explicit RandomChange(u32 seed) : random(seed) {}
 
     u32 below(u32 end) { return random() % end; }
 
-    /// The result code, and what was read.
+    /// Gives the result code, or what was read.
     std::string operator()(const HostFolder& save) {
         const auto name = [&] {
             constexpr std::string_view names[] = {"a", "b", "d", "d/a", "d/b", "d/e", "d/e/a", "f/a"};
@@ -147,7 +147,7 @@ public:
     }
 
 private:
-    /// Up to three pages, and often a whole number of them.
+    /// A size of up to three pages, and often a whole number of them.
     u32 size() { return below(4) == 0 ? below(4) << 16 : below(4) == 0 ? below(3 << 16) : below(5000); }
 
     std::mt19937 random;
@@ -176,7 +176,7 @@ TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and 
         whole = changed_save(whole, layer);
         REQUIRE(are_same(*whole, **read_whole_save(written)));
     }
-    // On a slow disk, what has begun since would count by then.
+    // Drops what has begun since the last commit. On a slow disk, it would count before the wait is over.
     keeper.go_on_with({});
     wait_for_disk();
     CHECK(contents_of({save}) == contents_of({written}));
@@ -199,7 +199,7 @@ TEST_CASE_FIXTURE(Saves, "at any moment the next start finds the last whole save
 
 namespace {
 
-/// A save that was committed, and a disk from before that.
+/// A save that was committed, and a copy of the disk from before that.
 struct Interrupted : Saves {
     const files::path disk = path / "disk", other_disk = path / "other disk";
     Contents old, whole;
@@ -223,7 +223,8 @@ struct Interrupted : Saves {
 
     bool fill(std::string_view name, u64 size) { return host_archive_create_file(folder, name, size).ok(); }
 
-    /// As the program leaves the other disk when it ends while the folder takes over change number `at`.
+    /// Makes `other_disk` as the program leaves it when it ends while change number `at` goes into the
+    /// folder.
     void interrupt(bool has_begun, size_t at = 0) {
         copy_tree(disk, other_disk);
         const files::path place = other_disk / "save";
@@ -362,7 +363,8 @@ TEST_CASE_FIXTURE(Interrupted,
         const HostFolder save{place, ArchiveId::save_data, &without};
         CHECK(without.take_trouble().has_value());
         CHECK_FALSE(host_archive_format(save, {}));
-        // The title may take it for a first start.
+        // The title has seen no save, and may take this for its first start. It must not format the save now
+        // that the disk is back.
         files::rename(path / "away", stick);
         CHECK_FALSE(host_archive_format(save, {}));
     }
@@ -378,7 +380,8 @@ TEST_CASE("a save that waits is never unreadable after an update") {
         put_file(home / "save.2.journal", std::string(journal));
         return next_start(home.path);
     };
-    // The layer alone. Nobody knows what the folder had before, so that is kept.
+    // The first version of the format has the layer alone. Nobody knows what the folder had before, so a copy
+    // of it is kept.
     CHECK(start("SAVEJRNL"
                 "\4\0\0\0\0\0\0\0"
                 "\0\0\0\0\0\0\0\0"
@@ -400,7 +403,7 @@ TEST_CASE("a save that waits is never unreadable after an update") {
     files::remove_all(home / "save");
     CHECK(start(second) == Contents{{"new", "new"}});
 
-    // One of a newer version waits for that.
+    // A journal of a newer version waits until that version runs again.
     files::remove_all(home / "save");
     std::string third(second);
     third[7] = '3';
@@ -559,7 +562,7 @@ TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one w
     let_frames_pass(120);
     CHECK(now() == old);
 
-    // A title that does not look whether it could write.
+    // This title does not look whether it could write.
     fill_up();
     REQUIRE(write("b", "half", 4));
     REQUIRE(host_archive_rename_file(folder, "b", "c"));

@@ -11,7 +11,7 @@ namespace {
 
 using Path = std::filesystem::path;
 
-/// Every disk takes these.
+/// Whether every disk takes the name.
 bool is_common(std::string_view name) {
     constexpr size_t max_length = 64;
     return name.size() <= max_length && !name.ends_with('.') && std::ranges::all_of(name, [](char character) {
@@ -23,11 +23,11 @@ bool is_common(std::string_view name) {
 
 base::Result<void> require_name(const Path& save, std::string_view name) {
     if (is_common(name)) return {};
-    // The whole save may be a link to another disk.
+    // The save's folder itself may be a link to another disk.
     std::error_code missing;
     const Path folder = std::filesystem::canonical(save, missing);
     const Path place = Path(missing ? save : folder) += ".names";
-    // Where there is no place to try it, the name may well be fine.
+    // If there is no place to try the name, it may well be fine.
     if (!base::create_folders(place)) return {};
     const auto tried = base::write_file(place / base::text_to_path(name), "");
     std::ignore = base::remove_tree(place);

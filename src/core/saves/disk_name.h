@@ -1,4 +1,4 @@
-// Whether a save's disk takes a name that its title has chosen. Each file system refuses others.
+// Tells whether a save's disk takes a name that the title has chosen. Each file system refuses other names.
 #pragma once
 
 #include <filesystem>
@@ -7,7 +7,7 @@
 
 namespace core {
 
-/// Leaves nothing in the save's folder, at no moment.
+/// Tries the name beside the save's folder, and never in it.
 base::Result<void> require_name(const std::filesystem::path& save, std::string_view name);
 
 } // namespace core

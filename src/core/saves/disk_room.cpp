@@ -8,13 +8,15 @@ namespace core {
 
 namespace {
 
-/// Titles are told of a full disk then too, but a save that asked for it is no less whole.
+/// An error of its own for files larger than the whole disk. The title is told that the disk is full, but the
+/// rest of its save still counts.
 base::Error larger_than_disk() {
     return base::reason_of(std::make_error_code(std::errc::file_too_large));
 }
 
 base::Result<void> require(const std::filesystem::path& folder, u64 bytes, u64 most_kept_free) {
-    // A file without a place here never opens, and Windows' library would throw.
+    // A file that the title must not reach has an empty path. Opening it fails later, but Windows' library
+    // would throw here.
     if (folder.empty()) return {};
     std::error_code unknown;
     const auto disk = std::filesystem::space(folder, unknown);

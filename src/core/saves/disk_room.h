@@ -1,4 +1,4 @@
-// Whether a disk has room for what a title saves. One that does not tell its size always has.
+// Tells whether a disk has room for what a title saves. A disk that does not tell its size always has.
 #pragma once
 
 #include <filesystem>
@@ -7,13 +7,14 @@
 
 namespace core {
 
-/// For what stays. The last of a disk is for other programs, which suffer without it.
+/// For files that stay on the disk. This leaves the last of its room to other programs, which suffer without
+/// it.
 base::Result<void> require_room(const std::filesystem::path& folder, u64 bytes);
 
-/// For what goes again soon, or takes the place of something as large.
+/// For files that are deleted soon, or replace something as large.
 base::Result<void> require_passing_room(const std::filesystem::path& folder, u64 bytes);
 
-/// Whether it is for want of room that something could not be saved.
+/// Whether something could not be saved for want of room.
 bool is_want_of_room(const base::Error& error);
 
 } // namespace core

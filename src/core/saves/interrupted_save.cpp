@@ -15,8 +15,8 @@ namespace {
 using namespace save_change;
 using Path = std::filesystem::path;
 
-/// "<save> found 2026-12-28 21.14.07", the time being that of the interrupted save: a start that is
-/// interrupted as well finds the same name.
+/// A name such as "<save> found 2026-12-28 21.14.07". The time is that of the interrupted save, so that the
+/// next start finds the same name if this one is interrupted too.
 Path path_beside(const Path& save, std::string_view what, const SaveJournal& journal) {
     using namespace std::chrono;
     const sys_time<milliseconds> moment{milliseconds(journal.saved_at)};
@@ -28,8 +28,8 @@ Path path_beside(const Path& save, std::string_view what, const SaveJournal& jou
                                      time.minutes().count(), time.seconds().count());
 }
 
-/// Whether a file can have been left while it changed: all bytes are from before or after that, or zeros from
-/// `kept` on, where it had only got its size.
+/// Whether the program can have left the file like this while it changed it. Each byte is then the old or the
+/// new one, or else a zero from `kept` on, where the file had grown but was not written yet.
 bool is_mixture(const File& found, const File& before, const File& after, u64 kept) {
     if (found.size < kept || found.size > std::max(before.size, after.size)) return false;
     return std::ranges::all_of(found.pages, [&](const auto& entry) {
@@ -47,16 +47,17 @@ bool is_mixture(const File& found, const File& before, const File& after, u64 ke
     });
 }
 
-/// Who has left something as it is.
+/// Whose version of an entry is in the folder.
 enum class Origin { before, interrupted_save, somebody_else };
 
-/// Of what the folder has at `name`, when the layer had begun to go there. Null entries are not there.
+/// Where the entry `found` at `name` comes from, if the layer had begun to go into the folder. Null stands
+/// for a missing entry.
 Origin origin_of(const SaveLayer& layer, const std::string& name, const SaveChange* found,
                  const SaveChange* before, const SaveChange* after) {
     if (are_same(found, before)) return Origin::before;
     const File* const changed = layer.find_file(name);
     const u64 kept = changed ? changed->kept : 0;
-    // In place of something else there is nothing for a moment.
+    // While an entry is replaced, there is nothing in its place for a moment.
     const bool changes = layer.find(name) || layer.hides(name);
     if (are_same(found, after) || (changes && !found && kept == 0)) return Origin::interrupted_save;
     if (!changes || !found || !std::holds_alternative<File>(*found)) return Origin::somebody_else;
@@ -70,9 +71,9 @@ Origin origin_of(const SaveLayer& layer, const std::string& name, const SaveChan
                                                                              : Origin::somebody_else;
 }
 
-/// The folder as it is now, against what the program knew of it.
+/// Compares the folder as it is now with the save before and after the interrupted changes.
 struct Comparison {
-    /// Whether anything of the title's own comes from there.
+    /// Whether any of the title's own entries has this origin.
     bool has(Origin origin) const {
         const SaveJournal& first = journals.front();
         const WholeSave next = changed_save(first.before, *first.layer);
@@ -87,7 +88,7 @@ struct Comparison {
     }
     bool is_gone() const { return before.find("") && !found.find(""); }
 
-    /// What makes it the save that was interrupted.
+    /// The changes that turn the folder into the interrupted save.
     SaveLayer repair() const {
         SaveLayer layer;
         for (const std::string& name : all) {
@@ -100,9 +101,10 @@ struct Comparison {
 
     const std::vector<SaveJournal>& journals;
     const SaveLayer &before, &after;
-    /// The names of the title's own entries, and of all that the save had or will have.
+    /// `own` has the names that the title has read or saved, and `all` also those of everything else in the
+    /// save before or after.
     NameSet own, all;
-    /// What the folder has of these.
+    /// What the folder has now of `all`.
     SaveLayer found;
 };
 
@@ -125,7 +127,7 @@ base::Result<Comparison> compare(const Path& save, const std::vector<SaveJournal
     return Comparison{journals, before, after, std::move(own), std::move(all), std::move(found)};
 }
 
-/// Whether the folder no longer has something that the layer leaves as it is.
+/// Whether a file in the folder has become shorter than the part of it that the layer keeps.
 bool lacks_kept_part(const Path& save, const SaveLayer& layer) {
     return std::ranges::any_of(layer.changes, [&](const auto& entry) {
         const auto& [name, change] = entry;
@@ -141,7 +143,7 @@ void write_tree_to_disk(const Path& path) {
     std::ignore = base::write_to_disk(path);
 }
 
-/// The whole folder, with what others have in it. The disk has the copy before the folder changes.
+/// Copies the whole folder, with other people's files in it. Returns when the disk has the copy.
 base::Result<void> copy_save(const Path& save, const Path& copy) {
     const Path unfinished = Path(copy) += ".new";
     TRY(base::remove_tree(unfinished));
@@ -156,7 +158,8 @@ base::Result<void> copy_save(const Path& save, const Path& copy) {
     return base::write_to_disk(save.parent_path());
 }
 
-/// These lead to what `result` tells of, and whatever fails there fails before anything has changed.
+/// What can be done with an interrupted save. None of this changes the folder itself, so it can be tried
+/// again after a failure.
 struct Settlement {
     base::Result<void> keep_found(const Path& place) {
         TRY(copy_save(save, place));
@@ -180,7 +183,7 @@ struct Settlement {
         return replace_journals({});
     }
 
-    /// The folder has parts of it, among what somebody else has put there.
+    /// For a folder that has parts of the interrupted save among somebody else's changes.
     base::Result<void> repair(const Comparison& now) {
         const SaveJournal& last = result.journals.back();
         const Path first_place = path_beside(save, "found", last);
@@ -194,13 +197,14 @@ struct Settlement {
                           .before = std::make_shared<const SaveLayer>(now.found),
                           .used = now.own,
                           .has_begun = true};
-        // The others still count if the disk does not get this one.
+        // If the disk does not get this journal, the older ones still count.
         TRY(files.write(whole));
         TRY(files.begin(whole));
         return replace_journals({std::move(whole)});
     }
 
-    /// The oldest goes first: whatever is left then still leads to the same save.
+    /// Drops the oldest journal first: if the program ends in between, those that are left still lead to the
+    /// same save.
     base::Result<void> replace_journals(std::vector<SaveJournal> journals) {
         for (const SaveJournal& journal : result.journals) TRY(files.drop(journal.number));
         result.journals = std::move(journals);
@@ -225,7 +229,7 @@ base::Result<InterruptedSave> settle_interrupted_save(const Path& save, JournalF
     WholeSave interrupted = journals.front().before;
     for (const SaveJournal& journal : journals) interrupted = changed_save(interrupted, *journal.layer);
     if (!interrupted) {
-        // It is too large to be compared.
+        // The save is too large to be compared, or nobody knows what it was before.
         SaveLayer changes;
         for (const SaveJournal& journal : journals) changes.add(*journal.layer);
         const Path place = path_beside(save, "found", journals.back());
@@ -234,7 +238,8 @@ base::Result<InterruptedSave> settle_interrupted_save(const Path& save, JournalF
             TRY(settlement.keep_interrupted(changes));
         } else if (base::is_folder(save) && !base::path_exists(place) && require_room(save, room_for_copy)) {
             const auto kept = settlement.keep_found(place);
-            // Most probably nobody has changed it.
+            // Without room for a copy the save is finished all the same, as most probably nobody has changed
+            // the folder.
             if (!kept && !is_want_of_room(kept.error())) return kept.error();
         }
         return std::move(settlement.result);

@@ -1,14 +1,19 @@
-// What becomes of a save that was on its way into its folder when the program ended. Until the next start,
-// anybody may have changed the folder, and nothing is thrown away on a guess:
+// When the program ends, a save may still be on its way into its folder. The next start finishes it. But
+// somebody may have changed the folder since, for example by putting a backup there, and nobody's files may
+// be lost:
 //
-//   the folder                  the save                                     kept beside it
-//   as the program left it      is finished
-//   changed by somebody else    is what is there now                         the interrupted save, whole
-//   both at once                is finished                                  the folder as it was found
-//   gone                        is gone                                      the interrupted save, whole
-//   cannot be read now          waits for the next start, and this run saves nothing
+//   the folder                                       the title goes on with   kept beside the folder
+//   is as the program left it                        the interrupted save     nothing
+//   was changed by somebody else                     the folder as it is      the interrupted save, whole
+//   was changed, and has parts of the save already   the interrupted save     the folder as it was found
+//   was removed                                      no save                  the interrupted save, whole
 //
-// Files that the title has neither used nor changed make no difference.
+// Only files that the title has read or saved are compared. If something cannot be read, the save waits for
+// the next start, and the title cannot save in this run.
+//
+// A very large save, or one made on a nearly full disk, cannot be compared. It is finished, and a copy of the
+// folder as it was found is kept if there is room. But if a file that the save changes only in part has been
+// removed or cut off, the folder stays as it is, and the changes are kept beside it.
 #pragma once
 
 #include "core/saves/save_journal.h"
@@ -16,13 +21,13 @@
 namespace core {
 
 struct InterruptedSave {
-    /// What is still to go into the folder, the oldest first.
+    /// The journals that must still go into the folder, the oldest first.
     std::vector<SaveJournal> journals;
-    /// For the player, when something is kept beside the save.
+    /// A message for the player, if something is kept beside the folder.
     std::optional<std::string> notice;
 };
 
-/// Of the journals that the last run has left. Fails while it must wait.
+/// Decides what becomes of the journals that the last run has left. Fails while they have to wait.
 base::Result<InterruptedSave> settle_interrupted_save(const std::filesystem::path& save, JournalFiles& files);
 
 } // namespace core

@@ -12,7 +12,7 @@ namespace save_change {
 template <class A, Like<File> T> void fields(A& a, T& file) {
     a.u64(file.size);
     a.u64(file.kept);
-    // Only their numbers: all pages stand at the end.
+    // Only the pages' numbers: their bytes all stand at the end.
     a.map(file.pages, base::as::u64, [](auto&, auto&) {});
 }
 
@@ -34,7 +34,7 @@ bool is_sound_name(std::string_view name) {
 }
 
 bool is_sound_change(const SaveLayer& layer, std::string_view name, const SaveChange& change) {
-    // Only a folder can have anything in it, the save is one itself, and its format is told by a file.
+    // Entries can only lie in folders. The save itself is a folder, and its format file is none.
     bool is_in_folders = true;
     for_folders_above(name, [&](std::string_view folder) {
         const SaveChange* const above = layer.find(folder);

@@ -8,7 +8,7 @@
 
 namespace core {
 
-/// The pages follow the plan, and stay where they are in the layer.
+/// `plan` has everything but the bytes of the pages, which follow it. `pages` points to them in the layer.
 struct LayerBytes {
     std::vector<u8> plan;
     std::vector<std::span<const u8>> pages;
@@ -16,10 +16,11 @@ struct LayerBytes {
 
 LayerBytes bytes_of_layer(const SaveLayer& layer);
 
-/// The bytes may come from outside. Whatever passes is something that a title could have done to its save.
+/// The bytes may come from outside. The reader fails unless they are something that a title could have done
+/// to its save.
 SaveLayer read_layer(base::CompactReader& reader);
 
-/// An entry's name. Titles choose them in any encoding.
+/// Encodes an entry's name as bytes, since titles choose names in any encoding.
 inline constexpr auto name_as_bytes = [](auto& a, auto& name) {
     if constexpr (std::remove_cvref_t<decltype(a)>::reads) {
         std::span<const u8> bytes;

@@ -19,7 +19,7 @@ using base::EntryKind;
 
 constexpr u64 page_size = File::page_size;
 
-/// Of a save in memory. No console ever had a tenth of it.
+/// How many bytes of changes are held in memory at most. No console's save has a tenth of that.
 constexpr u64 max_held = 1 << 30;
 
 EntryKind kind_of_change(const SaveChange& change) {
@@ -37,7 +37,7 @@ std::filesystem::path LayeredSave::path_of(std::string_view name) const {
     return Path(folder) += base::text_to_path(name);
 }
 
-/// The upper ones come first, and after the last there is null, which stands for the folder.
+/// The layers from the top down. Null stands for the folder, which lies below the last.
 const SaveLayer* LayeredSave::layer(size_t depth) const {
     if (depth == 0) return &begun;
     return depth <= committed.size() ? committed[depth - 1].get() : nullptr;
@@ -49,7 +49,7 @@ bool LayeredSave::shows_folder(std::string_view name) const {
     return true;
 }
 
-/// The name of what the links in this one lead to.
+/// Replaces the links in `name` with what they lead to, as long as that is in the save.
 std::string LayeredSave::follow(std::string name) const {
     for (size_t end = 0; name.starts_with('/') && end < name.size();) {
         end = std::min(name.find('/', end + 1), name.size());
@@ -64,7 +64,7 @@ std::string LayeredSave::follow(std::string name) const {
     return name;
 }
 
-/// Lets the last element be a link.
+/// As `follow`, but a link that is the last element stays.
 std::string LayeredSave::follow_folders(std::string_view name) const {
     const size_t last = std::min(name.rfind('/'), name.size());
     return follow(std::string(name.substr(0, last))) += name.substr(last);
@@ -79,7 +79,7 @@ EntryKind LayeredSave::kind_at(const std::string& name) const {
         if (const SaveChange* change = at->find(name)) return kind_of_change(*change);
         if (at->hides(name)) return EntryKind::none;
     }
-    // The whole save may be a link.
+    // The save's folder itself may be a link.
     if (name.empty()) return base::is_folder(folder) ? EntryKind::folder : EntryKind::none;
     return base::kind_of_entry(path_of(name));
 }
@@ -125,8 +125,8 @@ size_t LayeredSave::read(std::string_view file, u64 offset, std::span<u8> bytes)
     return read_from(0, name, offset, bytes.first(count)) ? count : 0;
 }
 
-/// What this layer and those below it have there, and zeros where they have nothing. False when the host's
-/// file cannot be read.
+/// Reads what the layer at `depth` and those below it have there, and zeros where they have nothing. False
+/// when the host's file cannot be read.
 bool LayeredSave::read_from(size_t depth, const std::string& name, u64 offset, std::span<u8> bytes) const {
     if (bytes.empty()) return true;
     const SaveLayer* const at = layer(depth);
@@ -160,8 +160,9 @@ bool LayeredSave::read_from(size_t depth, const std::string& name, u64 offset, s
     return true;
 }
 
-/// Before the file changes from `offset` on. The layer then holds so much more, and the folder will by
-/// `growth`; without it, nothing there gets larger.
+/// Must be called before the file changes from `offset` on. Checks that there is room for `more` bytes in the
+/// layer, and for files in the folder to grow by `growth`. If the disk is full, `begun` notes that. Without
+/// `growth`, the change makes no file larger.
 base::Result<void> LayeredSave::make_room(const std::string& name, u64 offset, u64 more,
                                           std::optional<u64> growth) {
     const u64 held = begun.held() + more, grown = fs::saturating_add(begun.growth(), growth.value_or(0));
@@ -177,7 +178,7 @@ base::Result<void> LayeredSave::make_room(const std::string& name, u64 offset, u
     return room;
 }
 
-/// Whether the disk takes something else at `name`, be it nothing.
+/// Fails if the disk would not let the entry `name` be made, replaced or removed.
 base::Result<void> LayeredSave::require_place(const std::string& name) const {
     const size_t last = name.rfind('/');
     if (kind_at(name) == EntryKind::none) TRY(require_name(folder, name.substr(last + 1)));
@@ -186,7 +187,7 @@ base::Result<void> LayeredSave::require_place(const std::string& name) const {
     return is_there && base::path_exists(above) ? base::require_write_access(above) : base::Result<void>();
 }
 
-/// Whether this program may change what the folder has there.
+/// Fails if this program may not change what the folder has at `name`.
 base::Result<void> LayeredSave::require_access(const std::string& name) const {
     const Path path = path_of(name);
     return shows_folder(name) && base::path_exists(path) ? base::require_write_access(path)
@@ -198,14 +199,15 @@ base::Result<LayeredSave::File*> LayeredSave::changed_file(const std::string& na
     TRY(require_access(name));
     const u64 size = size_at(name);
     File file{.size = size, .kept = size};
-    // A backup may be another name of the same file, so that is left alone, and a new one made.
+    // The file may have a second name (a hard link) as a backup. So the file is left alone, and a new one is
+    // made.
     std::error_code unknown;
     if (shows_folder(name) && std::filesystem::hard_link_count(path_of(name), unknown) > 1 && !unknown)
         TRY(hold_all_pages(name, file));
     return &std::get<File>(begun.put(name, std::move(file)));
 }
 
-/// Makes the page one of the file's own.
+/// Copies the page into `file`, unless it is there already.
 base::Result<void> LayeredSave::hold_page(const std::string& name, File& file, u64 index) const {
     if (file.pages.contains(index)) return {};
     auto page = std::make_shared<std::vector<u8>>(file.length_of_page(index));
@@ -319,7 +321,7 @@ base::Result<void> LayeredSave::rename(std::string_view from, std::string_view t
     return remove(source);
 }
 
-/// To a free name, with all that is in it.
+/// Copies an entry, with all that is in it, to a free name.
 base::Result<void> LayeredSave::copy(const std::string& from, const std::string& to) {
     const std::string name = follow(from);
     const EntryKind kind = kind_at(name);
@@ -336,7 +338,7 @@ base::Result<void> LayeredSave::copy(const std::string& from, const std::string&
     TRY(entries);
     begun.put(to, NewFolder{});
     for (const FolderEntry& entry : *entries) {
-        // A tree of links may have no end.
+        // Links to folders could make the tree endless.
         if (entry.kind == EntryKind::link) return refusal(std::errc::invalid_argument);
         TRY(copy(name + '/' + entry.name, to + '/' + entry.name));
     }

@@ -1,8 +1,9 @@
-// A save as its title has it: what the title has begun to change lies over what it has committed and the disk
-// may not have yet, and that over the folder. For the title's thread alone.
+// A save as its title sees it, in layers: on top the changes that the title has begun, below them those that
+// it has committed and the folder may not have yet, and at the bottom the folder. Only the console's thread
+// uses it.
 //
-// Entries have the names of save_layer.h. Links that the player has put into the folder count as what they
-// lead to, unless they lead out of it.
+// Entries have names as in save_layer.h. Links that the player has put into the folder count as what they
+// lead to, unless they lead out of the folder.
 #pragma once
 
 #include <filesystem>
@@ -24,29 +25,30 @@ class LayeredSave {
 public:
     explicit LayeredSave(std::filesystem::path save) : folder(std::move(save)) {}
 
-    /// A `link` leads out of the save, or nowhere.
+    /// Gives `link` only for a link that leads out of the save, or nowhere.
     base::EntryKind kind_of(std::string_view name) const;
     u64 size_of(std::string_view name) const;
     /// In the order of their names.
     base::Result<std::vector<FolderEntry>> list(std::string_view name) const;
-    /// Gives how many bytes there were. None of a file that cannot be read.
+    /// Gives how many bytes were read: none if the file cannot be read.
     size_t read(std::string_view name, u64 offset, std::span<u8> bytes) const;
 
-    // These change `begun` alone. The title hears in time of what the disk has no room for, or would refuse.
+    // These change `begun` alone. They fail if the disk has no room for the change or would refuse it, so
+    // that the title hears of that in time.
 
     base::Result<void> write(std::string_view name, u64 offset, std::span<const u8> bytes);
     base::Result<void> resize(std::string_view name, u64 size);
-    /// All zeros, whatever was there.
+    /// The file is all zeros, whatever was there.
     base::Result<void> make_file(std::string_view name, u64 size);
-    /// An empty one, whatever was there, with all folders above it.
+    /// The folder is empty, whatever was there. Folders above it are made too if they are missing.
     base::Result<void> make_folder(std::string_view name);
-    /// To a free name.
+    /// Nothing may be at `to`.
     base::Result<void> rename(std::string_view from, std::string_view to);
     base::Result<void> remove(std::string_view name);
 
-    /// In place of what has begun: what the title had begun at another time, done again to the save as it is
-    /// now. Files lose nothing that it had not written over by then, and folders nothing that it had not
-    /// removed. What cannot be done is left.
+    /// Replaces `begun` with what the title had begun when a state was saved. These changes are made again to
+    /// the save as it is now: it loses only bytes that the title had written over by then, and entries that
+    /// it had removed. Changes that cannot be made are left out.
     void go_on_with(const SaveLayer& former);
 
     SaveLayer begun;
@@ -65,7 +67,7 @@ private:
     std::string follow(std::string name) const;
     std::string follow_folders(std::string_view name) const;
 
-    // For names without links.
+    // The names that these take must have no links in them.
 
     base::EntryKind kind_at(const std::string& name) const;
     u64 size_at(const std::string& name, size_t depth = 0) const;

@@ -17,23 +17,24 @@ using Stage = JournalFiles::Stage;
 
 enum class Version : char { first = 'L', second = '2' };
 
-/// `Body` follows.
+/// The start of a journal's file. `Body` follows it.
 struct Header {
     std::array<char, 7> magic{'S', 'A', 'V', 'E', 'J', 'R', 'N'};
     Version version = Version::second;
     u64 number = 0, follows = 0;
     u64 sum = 0;
-    /// A single write changes it, which no disk does by halves.
+    /// This is changed later by a single small write, which no disk does by halves.
     Stage stage = Stage::done;
     u64 saved_at = 0;
 };
 
-/// All that follows the header: the save before the layer, the names, the layer. The first version has the
-/// layer alone.
+/// All that follows the header: the save before the layer, the names that the title has used, and the layer.
+/// The first version has the layer alone.
 struct Body {
     struct Piece {
         std::span<const u8> bytes;
-        /// Shared with the journal's layers, which never change.
+        /// Whether the bytes are a page of the journal's layers. Such a page never changes, so its address
+        /// identifies it.
         bool is_page = false;
     };
 
@@ -84,7 +85,7 @@ base::Result<std::optional<Header>> read_header(std::FILE* file) {
     return {header};
 }
 
-/// Nothing for one of which the disk has lost something.
+/// Nothing if the disk has lost a part of the journal.
 std::optional<SaveJournal> read_journal(const Header& header, std::span<const u8> body) {
     SaveJournal journal{.number = header.number,
                         .follows = header.follows,
@@ -105,24 +106,25 @@ std::optional<SaveJournal> read_journal(const Header& header, std::span<const u8
 
 } // namespace
 
-/// Null for a missing one, unless this `makes` it.
+/// Null for a missing file, unless this `makes` it.
 base::Result<JournalFiles::SharedFile> JournalFiles::open(u64 number, bool makes) {
     const Path path = path_of(save, number);
     const std::lock_guard guard(opening);
     SharedFile& file = files[number % journal_count];
     const bool is_there = base::path_exists(path);
-    // Somebody may have tidied up.
+    // Somebody may have deleted the file.
     if (!is_there) file.reset();
     if (file || (!is_there && !makes)) return file;
     auto opened = base::open_file(path, is_there ? "r+b" : "w+b");
-    // After a start by another user, say. In a folder of our own it can be ours.
+    // The file may belong to another user, who has run the program here. If the folder is ours, we can
+    // replace it with a copy of our own.
     if (!opened && is_there && base::is_access_denied(opened.error()))
         if (const auto bytes = base::read_file(path); bytes && base::replace_file_durably(path, *bytes))
             opened = base::open_file(path, "r+b");
     // The disk may have been made read-only.
     if (!opened && is_there) opened = base::open_file(path, "rb");
     TRY(opened);
-    // What could not be written is not written later.
+    // Without a buffer, the library cannot write later what it failed to write at first.
     std::setvbuf(opened->get(), nullptr, _IONBF, 0);
     return file = std::move(*opened);
 }
@@ -145,7 +147,7 @@ base::Result<std::vector<SaveJournal>> JournalFiles::read() {
             std::ignore = drop(number);
     }
 
-    // The latest has all that others had before it, but for the one that it follows.
+    // The latest journal has the changes of all others in it, except for the one that it follows.
     std::ranges::sort(found, {}, &SaveJournal::number);
     const u64 latest = found.empty() ? 0 : found.back().number;
     const u64 followed = found.empty() ? 0 : found.back().follows;
@@ -158,7 +160,8 @@ base::Result<std::vector<SaveJournal>> JournalFiles::read() {
 }
 
 base::Result<void> JournalFiles::write(const SaveJournal& journal) {
-    // Later ones may find that somebody reads whatever is new here.
+    // All files are made at once: other programs, such as virus scanners, may keep a new file busy for a
+    // while, and later journals must not run into that.
     for (u64 number = 0; number < journal_count; ++number) std::ignore = open(number, true);
     auto file = open(journal.number, true);
     TRY(file);
@@ -167,7 +170,8 @@ base::Result<void> JournalFiles::write(const SaveJournal& journal) {
     Contents former = std::exchange(contents, {});
     if (former.file != *file) former = {};
 
-    // Until now, the file has one that counts no more. Most of the save before it has been there already.
+    // The file still has an older journal, which counts no more. Most pages of the save before the layer are
+    // in it already, and need not be written again.
     const Body body(journal, Version::second);
     std::vector<u64> sums;
     bool written = true;
@@ -207,10 +211,11 @@ base::Result<void> JournalFiles::write(const SaveJournal& journal) {
 base::Result<void> JournalFiles::begin(const SaveJournal& journal) {
     SaveJournal begun = journal;
     begun.has_begun = true;
-    // Somebody may have tidied up.
+    // Somebody may have deleted the file.
     TRY(base::is_file(path_of(save, journal.number)) ? mark(journal.number, Stage::begun) : write(begun));
     const auto synced = write_to_disk(journal.number);
-    // Systems forget what they could not write, and say so once.
+    // After a failure, the system forgets what it could not write to the disk, so the whole journal is
+    // written again for the next try.
     if (!synced) {
         {
             const std::lock_guard guard(writing);
@@ -241,8 +246,9 @@ base::Result<void> JournalFiles::mark(u64 number, Stage stage) {
     return {};
 }
 
-/// All of them: the disk must know which ones count no more before the latest is one of those. Later ones are
-/// worth little without the first.
+/// Writes all files to the disk, so that it knows which journals count no more. Otherwise an older one could
+/// count again once the latest is done. The file of `first` comes first, as later journals are worth little
+/// without it.
 base::Result<void> JournalFiles::write_to_disk(u64 first) {
     for (u64 number = first; number < first + journal_count; ++number) {
         const auto file = open(number, false);
@@ -253,7 +259,7 @@ base::Result<void> JournalFiles::write_to_disk(u64 first) {
 
 void JournalFiles::remove() {
     const std::scoped_lock guard(writing, opening);
-    // Windows removes no open file.
+    // Windows removes no file that is open.
     all_contents = {};
     for (u64 number = 0; number < journal_count; ++number) {
         files[number].reset();

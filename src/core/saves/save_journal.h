@@ -1,9 +1,10 @@
-// The saves that a title has committed and its folder does not have yet, each in a file beside the folder
-// such as "<save>.2.journal". The file is whole on the disk before the folder changes, and means nothing any
-// more once the folder has all of it. Three files take turns, which spares the disk finding a place for each.
+// A journal holds a save that the title has committed and its folder does not have yet. It is a file beside
+// the folder, such as "<save>.2.journal". The disk has the whole journal before the folder changes, and once
+// the folder has the whole save, the journal counts no more. Three files take turns, so that the disk need
+// not find room for a new one each time.
 //
-// A journal outlives the program that wrote it, and the next one may be newer: whoever changes its bytes
-// gives the format a new version, and reads the old ones.
+// A newer version of the program may find the journal of an older one. Whoever changes the format of the file
+// gives it a new version number, and goes on reading the old ones.
 #pragma once
 
 #include <algorithm>
@@ -19,25 +20,25 @@
 namespace core {
 
 struct SaveJournal {
-    /// Later ones have larger ones.
+    /// Later journals have larger numbers.
     u64 number = 0;
-    /// The one that the folder must have first, unless it has it already.
+    /// The number of the journal that must go into the folder before this one. It may be there already.
     u64 follows = 0;
-    /// By the player's clock, in milliseconds since 1970.
+    /// The time of the save by the player's clock, in milliseconds since 1970.
     u64 saved_at = 0;
     std::shared_ptr<const SaveLayer> layer;
-    /// The save without the layer.
+    /// The whole save as it was before the layer.
     WholeSave before = {};
-    /// What the title has read or saved in this run: its own files, and none that something else has put
-    /// there.
+    /// What the title has read or saved in the run that made the journal. These are its own files, and none
+    /// that others have put there.
     NameSet used = {};
-    /// Whether the folder may have a part of it. Otherwise a later journal can take its place.
+    /// Whether the folder may have a part of the layer already. If not, a later journal can replace this one.
     bool has_begun = false;
 };
 
 inline constexpr u64 journal_count = 3;
 
-/// For the next one: after `last`, and in no file that one of them has.
+/// The next journal's number: larger than `last`, and with a file that none of `journals` uses.
 u64 free_number(u64 last, const auto& journals) {
     const auto is_taken = [&](const SaveJournal& journal) {
         return journal.number % journal_count == last % journal_count;
@@ -47,43 +48,43 @@ u64 free_number(u64 last, const auto& journals) {
     return last;
 }
 
-/// Once opened, a file stays open: other programs then can read it, but not keep it for themselves. For any
-/// thread.
+/// The files of a save's journals. They stay open, so that no other program can lock them against us. Any
+/// thread may call this.
 class JournalFiles {
 public:
     enum class Stage : u64 { done, waiting, begun };
 
     explicit JournalFiles(std::filesystem::path save) : save(std::move(save)) {}
 
-    /// What the last run has left, the oldest first. Damaged ones, of which the folder has nothing, count no
-    /// more. Fails while there is one that cannot be read.
+    /// The journals that the last run has left, the oldest first. Damaged ones are dropped: the disk never
+    /// had them whole, so the folder has nothing of them. Fails while a journal cannot be read.
     base::Result<std::vector<SaveJournal>> read();
 
     // These do not wait for the disk.
 
     base::Result<void> write(const SaveJournal& journal);
-    /// It counts no more.
+    /// Makes the journal count no more.
     base::Result<void> drop(u64 number);
 
-    // These do. In between, the save goes into its folder.
+    // These wait for the disk. Between the two, the save goes into its folder.
 
     base::Result<void> begin(const SaveJournal& journal);
     base::Result<void> end(u64 number);
 
-    /// Once there are none that count.
+    /// Deletes the files. No journal in them may count any more.
     void remove();
 
 private:
     using SharedFile = std::shared_ptr<std::FILE>;
 
-    /// What stands where in a file, so that it need not be written again.
+    /// Remembers which pages stand where in a file, so that they need not be written again.
     struct Contents {
         struct Page {
             u64 offset = 0, sum = 0;
         };
 
         SharedFile file;
-        /// Keeps the pages.
+        /// Keeps the pages in memory, so that their addresses stay theirs.
         SaveJournal journal;
         std::unordered_map<const u8*, Page> pages;
     };

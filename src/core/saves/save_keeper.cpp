@@ -22,18 +22,19 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Two seconds, and half a minute.
+/// In frames: two seconds, and half a minute.
 constexpr u32 frames_until_settled = 120, longest_save = 1800;
-/// Saves that follow each other closely are written as one.
+/// Changes that follow each other closely go to the disk together.
 constexpr auto gathering_time = 200ms;
 constexpr u32 frames_gathered = 12;
-/// A scanner may have a file open for a moment, and a disk may be full for hours.
+/// The pauses between tries get longer: a virus scanner may have a file open for a moment, and a disk may be
+/// full for hours.
 constexpr auto first_pause = 1s, longest_pause = 60s;
 constexpr u32 failures_until_told = 3;
-/// At a start, when the title is about to read its save.
+/// How long a start waits for the last run's save, which the title is about to read.
 constexpr auto patience = 1s;
 
-/// Null, too, where something cannot be read.
+/// Reads the save on another thread. Gives null also if something cannot be read.
 std::future<WholeSave> read_elsewhere(const std::filesystem::path& folder) {
     const auto task = std::make_shared<std::packaged_task<WholeSave()>>(
         [=] { return read_whole_save(folder).value_or(nullptr); });
@@ -78,8 +79,9 @@ base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_
                                       const std::function<base::Result<void>()>& on_host) {
     const auto name = name_in_save(entry);
     if (name) TRY(claim_save());
-    // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost. The card
-    // can be on another one.
+    // The saves may have been on a stick that was pulled: whatever is made now would lie in its mount point,
+    // and be lost. Files outside the save can be on another disk, so for them a link to the missing stick
+    // does no harm.
     const Path home = folder.parent_path();
     const bool has_gone = name ? !base::is_folder(home) || (base::is_link(folder) && !base::is_folder(folder))
                                : base::kind_of_entry(home) == base::EntryKind::none;
@@ -144,7 +146,7 @@ bool SaveKeeper::settle() {
     return false;
 }
 
-/// In place of the last journal, as long as the folder has nothing of that.
+/// Writes a journal, which also takes over the changes of the last one if the folder has nothing of them yet.
 base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
     if (first_whole.valid()) whole = first_whole.get();
     std::unique_lock guard(mutex);
@@ -166,15 +168,15 @@ base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
                         .layer = std::move(layer),
                         .before = last ? last->before : whole,
                         .used = layers.used};
-    // A copy of the old save in each journal must leave room for the next ones.
+    // Each journal can have a copy of the old save, if that leaves room on the disk for the next journals.
     const Path home = folder.parent_path();
     const u64 copies = journal_count * (journal.before ? journal.before->growth() : 0);
     auto written = require_passing_room(home, 2 * copies);
-    // Nor may they take what saves can grow into.
+    // The copies also must not take the room that saves need to grow, if there is any left.
     if (written && require_room(home, 0)) written = require_room(home, 2 * copies);
     if (written) written = files.write(journal);
     if (!written) {
-        // There may be room for what is new, if not for all of a large save.
+        // Without the copy of the old save, there may be room for the changes.
         journal.before = nullptr;
         written = files.write(journal);
     }
@@ -191,7 +193,7 @@ base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
     return written;
 }
 
-/// What the folder has by now need not be read from memory. For a locked mutex.
+/// Lets the title read from memory only what the folder does not have yet. `mutex` must be locked.
 void SaveKeeper::show_committed() {
     layers.committed.clear();
     for (const SaveJournal& journal : journals | std::views::reverse)
@@ -201,7 +203,7 @@ void SaveKeeper::show_committed() {
 void SaveKeeper::go_on_with(const SaveLayer& begun) {
     quiet.reset();
     age = idle_age = 0;
-    // While somebody else has the save, nothing of it can be held back.
+    // While another copy of the program has the save, changes cannot be held back, so these are left out.
     if (begun.changes.empty() || (claim_save() && is_ours)) layers.go_on_with(begun);
 }
 
@@ -265,7 +267,7 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
         if (failures != 0) wake.wait_for(guard, stop, pause, [&] { return has_news; });
         wake.wait_for(guard, stop, gathering_time, [] { return false; });
         const bool is_new = std::exchange(has_news, false);
-        // The console's thread may be about to put a newer one in its place.
+        // The console's thread may be replacing the only journal with a newer one.
         if (journals.empty()) continue;
         const SaveJournal journal = journals.front();
         journals.front().has_begun = true;
@@ -283,15 +285,15 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
                 "The game's last save can't be put into its folder, {}. It is kept beside it, and "
                 "Morvek goes on trying.",
                 finished.error());
-        // The next run goes on.
+        // The next run will go on with the journal.
         if (stop.stop_requested()) return;
     }
     if (is_ours) files.remove();
 }
 
-/// Returns when the disk has the save in its folder, and can be called again after a failure.
+/// Returns when the disk has the save in its folder. Can be called again after a failure.
 base::Result<void> SaveKeeper::put_into_folder(const SaveJournal& journal, bool has_news) {
-    // As long as it cannot go there, the disk only works for new saves.
+    // A journal that the disk already has is not written there again at each try.
     if (has_news || journal.number != begun_number) TRY(files.begin(journal));
     begun_number = journal.number;
     TRY(write_layer(*journal.layer, folder));

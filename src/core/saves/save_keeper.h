@@ -1,16 +1,21 @@
-// A title's save is the old one or the new one, and whole, whenever the program ends:
+// Keeps a title's save whole: whenever the program ends, the next start finds the old save or the new one,
+// and never a mixture of both. A save takes three steps:
 //
-// 1. What the title changes is held in memory (layered_save.h). The disk has nothing of it.
-// 2. It counts once the title commits it, or has changed nothing for two seconds of play. Then it goes into
-//    one file beside the save's folder (save_journal.h), without waiting for the disk. What a saved state had
-//    begun counts only once the title goes on with it.
-// 3. A thread takes it from there into the folder. After a failure, or when the program has ended on the way,
-//    that begins again from the start, if need be in the title's next run (interrupted_save.h).
+// 1. The title's changes are held in memory (layered_save.h). The disk has nothing of them yet.
+// 2. They count as saved once the title commits them, ends by itself, or has changed nothing for two seconds
+//    of play. If it never commits, they count after half a minute at the latest. Then they are written into a
+//    journal, a file beside the save's folder (save_journal.h), without waiting for the disk.
+// 3. A thread puts them from the journal into the folder. If that fails, or the program ends on the way, it
+//    is done again from the start, if need be in the title's next run (interrupted_save.h).
 //
-// What can never go into the folder, such as a file that nobody may write, the title hears of when it first
-// changes it. While another copy of the program has the save, everything goes into the folder at once.
+// A saved state contains the changes that the title had begun by then. After a load, these count only if the
+// title goes on to change or commit its save.
 //
-// A console has one keeper, which its own thread calls.
+// A change that the folder could never take, such as one to a write-protected file, fails at once, so that
+// the title hears of it. While another copy of the program has the save, all changes go straight into the
+// folder.
+//
+// Each console has one keeper, and only the console's thread calls it.
 #pragma once
 
 #include <condition_variable>
@@ -32,44 +37,47 @@ class SaveKeeper {
 
 public:
     explicit SaveKeeper(Path folder);
-    /// Once it is gone, nobody has a file of the save open.
+    /// Waits for the threads that read the save or put it into its folder.
     ~SaveKeeper();
 
-    /// What an entry of the host is called in `save()`. Nothing for one that is not in the save, and while
-    /// somebody else has that: then it is as the host has it.
+    /// The name in `save()` of a file or folder on the host. Nothing for one outside the save, and while the
+    /// save is not ours: then the title has the entry as it is on the host.
     std::optional<std::string> name_of(const Path& entry) const {
         return is_ours ? name_in_save(entry) : std::nullopt;
     }
     const LayeredSave& save() const { return layers; }
 
     using ChangeInSave = std::function<base::Result<void>(LayeredSave& save, const std::string& name)>;
-    /// Makes, changes or removes `entry` in one of these two ways. What changes on the host counts at once,
-    /// and only has to reach the disk.
+    /// Makes, changes or removes `entry` by calling one of the two: `in_save` if it belongs to the save, else
+    /// `on_host`, which changes it at once.
     base::Result<void> change(const Path& entry, const ChangeInSave& in_save,
                               const std::function<base::Result<void>()>& on_host);
 
-    /// False when there was no room on the disk: then the old save is there again.
+    /// False if the disk had no room for the save, or it could not be written: then the old save is there
+    /// again.
     bool commit();
-    /// The title goes on from a state in which it had begun this save. The one that it has begun now is lost.
+    /// For a loaded state, in which the title had `begun` these changes. Those that it had begun before the
+    /// load are lost.
     void go_on_with(const SaveLayer& begun);
-    /// The title has ended by itself, so what it has begun counts.
+    /// The title has ended by itself, so the changes that it has begun count.
     void end();
 
-    /// Of the large files that the save which has begun has changed.
+    /// How many bytes the next commit has to write, without files that have changed little.
     u64 large_size() const;
 
     void end_of_frame();
-    /// What the player should know since the last call.
+    /// A message for the player, if there is a new one.
     std::optional<std::string> take_trouble();
-    /// Whether somebody else had the save when the title first changed it, and still has it.
+    /// Whether another copy of the program had the save when the title first changed it, and still has it.
     bool is_shared() const { return !is_ours && !lock && is_save_in_use(folder); }
     /// Whether the title has begun a save that does not count yet.
     bool is_saving() const { return quiet && !layers.begun.changes.empty(); }
 
 private:
     std::optional<std::string> name_in_save(const Path& entry) const;
-    /// Gets the lock, and with it what the last run has left. Fails while that must wait, and the title
-    /// cannot save. While somebody else has the save, it is not ours either.
+    /// Takes the save's lock, and takes up the journals that the last run has left. Fails while these have to
+    /// wait: then the title cannot save. While another copy of the program has the lock, this succeeds, but
+    /// the save is not ours.
     base::Result<void> claim_save();
     bool settle();
     base::Result<void> write_down(const SaveLayer& begun);
@@ -80,41 +88,46 @@ private:
     base::Result<void> put_into_folder(const SaveJournal& journal, bool has_news);
 
     const Path folder;
-    /// Also without a lock, where nobody can have one: the disk may have been made read-only.
+    /// Whether this console has the save. It can have it without a lock where none can be taken: the disk may
+    /// have been made read-only.
     bool is_ours = false;
     std::optional<base::FileLock> lock;
-    /// Why the last save could not be had at the start. The title has seen the folder without it, so nothing
-    /// that this run saves may lie over it.
+    /// Why the journals of the last run could not be taken up at the start. The title has seen the folder
+    /// without them, so nothing that this run saves may lie over them.
     std::optional<base::Error> missed;
 
-    // For the console's thread alone.
+    // Only the console's thread uses these.
     LayeredSave layers;
-    /// Frames since the title last changed its save. Nothing until it goes on with what a state had begun.
+    /// Frames since the title last changed its save. Nothing before its first change after the start or after
+    /// a state was loaded.
     std::optional<u32> quiet;
-    /// Frames since the save began, and since a state brought one with which the title has not gone on.
+    /// `age` counts the frames since the title began to save. `idle_age` counts those after a load, until the
+    /// title goes on with the save that the state had begun.
     u32 age = 0, idle_age = 0;
     bool ever_committed = false;
-    /// What the title has changed outside its save, and the frames by which that is gathered.
+    /// Files and folders that the title has changed on the host. Every few `frames`, these are flushed to the
+    /// disk.
     std::set<Path> unwritten_elsewhere;
     u32 frames = 0;
     u64 last_number = 0;
-    /// As the title has committed it. At first another thread reads it.
+    /// The whole save as the title has last committed it. At the start, another thread reads it from the
+    /// folder.
     WholeSave whole;
     std::future<WholeSave> first_whole;
 
-    // For both threads.
+    // Both the console's thread and `writer` use these.
     JournalFiles files{folder};
     std::mutex mutex;
     std::condition_variable_any wake;
-    /// Since the thread last looked.
+    /// Whether there was anything to save since `writer` last looked.
     bool has_news = false;
-    /// The oldest first. Only the thread takes one away.
+    /// The saves that the folder does not have yet, the oldest first.
     std::deque<SaveJournal> journals;
     std::optional<std::string> trouble;
 
-    /// For the thread alone: the journal of which the disk knows that it has begun.
+    /// Only `writer` uses this: the number of the journal that the disk has, marked as begun.
     u64 begun_number = 0;
-    /// Ends before the rest goes.
+    /// Comes last, so that the thread ends before the members that it uses are destroyed.
     std::jthread writer;
 };
 

@@ -9,7 +9,7 @@ namespace {
 
 using namespace save_change;
 
-/// Of `later`, which changes `file`.
+/// Adds the changes of `later` to `file`.
 void add_file(File& file, const File& later) {
     file.pages.erase(file.pages.lower_bound(File::pages_in(later.kept)), file.pages.end());
     file.size = later.size;
@@ -67,7 +67,7 @@ void SaveLayer::add(const SaveLayer& later) {
 
 void SaveLayer::note_written(std::string_view name, u64 start, u64 end) {
     ByteRanges& ranges = written[std::string(name)];
-    // Those that it touches become a part of it.
+    // Ranges that the new one touches become a part of it.
     auto next = ranges.upper_bound(end);
     while (next != ranges.begin() && std::prev(next)->second >= start) {
         --next;

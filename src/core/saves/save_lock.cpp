@@ -4,7 +4,7 @@ namespace core {
 
 namespace {
 
-/// Beside the folder, as the format's file is.
+/// The lock is a file beside the folder, as the format's is.
 std::filesystem::path lock_file(const std::filesystem::path& folder) {
     return std::filesystem::path(folder) += ".lock";
 }

@@ -1,5 +1,6 @@
-// Whose save data it is: the console that runs a title has the lock from the first time that the save exists
-// until it is switched off. Another copy of the program, or another console of this one, does not get it.
+// The lock that tells who has a title's save. The console that runs the title holds it from when the save
+// first exists until the console is switched off. Another copy of the program, or another console in this
+// one, does not get it.
 #pragma once
 
 #include <filesystem>
@@ -9,11 +10,11 @@
 
 namespace core {
 
-/// For the console itself. Nothing while somebody else has the lock of the save in `folder`, and a failure
-/// where nobody can have it.
+/// Takes the lock of the save in `folder` for a console. Nothing while somebody else has it, and a failure
+/// where nobody can have it, as on a read-only disk.
 base::Result<std::optional<base::FileLock>> lock_save(const std::filesystem::path& folder);
 
-/// For whoever is about to start the title. Changes nothing.
+/// Whether some console has the lock. Changes nothing.
 bool is_save_in_use(const std::filesystem::path& folder);
 
 } // namespace core

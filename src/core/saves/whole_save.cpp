@@ -49,7 +49,7 @@ struct SaveReader {
         for (const Path& each : *entries) {
             const std::string inside = base::path_to_text(each.filename());
             if (!is_plain_host_name(inside)) continue;
-            // What belongs to another user is none of the title's.
+            // A file that we may not read belongs to another user, and not to the title.
             const auto found = read(name + '/' + inside);
             if (!found && !base::is_access_denied(found.error())) return found;
         }
@@ -61,7 +61,7 @@ struct SaveReader {
     u64 size = 0;
 };
 
-/// A whole save has every page, where a layer leaves out those of zeros.
+/// Adds the pages of zeros, which a layer leaves out and a whole save has.
 void add_zeros(File& file) {
     static const auto zeros = std::make_shared<std::vector<u8>>(File::page_size);
     file.kept = 0;
@@ -86,7 +86,7 @@ base::Result<std::optional<SaveChange>> read_save_entry(const Path& save, std::s
     if (lies_behind_link(save, name)) return {std::nullopt};
     const Path path = Path(save) += base::text_to_path(name);
     const EntryKind kind = base::kind_of_entry(path);
-    // The whole save may be a link.
+    // The save's folder itself may be a link.
     if (kind == EntryKind::folder || (name.empty() && base::is_folder(path)))
         return {SaveChange(NewFolder())};
     if (kind != EntryKind::file) return {std::nullopt};

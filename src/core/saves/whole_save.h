@@ -1,4 +1,4 @@
-// A save as it is, whole and in memory: a layer that lies over nothing.
+// A whole save in memory, as a layer that lies over nothing.
 #pragma once
 
 #include <filesystem>
@@ -9,23 +9,23 @@
 
 namespace core {
 
-/// Null for one that is larger than any console's.
+/// Null for a save that is not known, or larger than any console's.
 using WholeSave = std::shared_ptr<const SaveLayer>;
 
-/// Whether a folder above the entry is a link, which could lead anywhere. The whole save may be one.
+/// Whether a folder between the save's own and the entry is a link, which could lead anywhere.
 bool lies_behind_link(const std::filesystem::path& save, std::string_view name);
 
 /// What the save's folder has at `name`. Links that the player has put there count as nothing.
 base::Result<std::optional<SaveChange>> read_save_entry(const std::filesystem::path& save,
                                                         std::string_view name);
 
-/// Without what this program may not read. Fails as soon as anything else cannot be read.
+/// Leaves out files that this program may not read. Fails if anything else cannot be read.
 base::Result<WholeSave> read_whole_save(const std::filesystem::path& save);
 
-/// The save once the title has changed it so.
+/// `save` with `change` made to it.
 WholeSave changed_save(const WholeSave& save, const SaveLayer& change);
 
-/// Null for no entry at all.
+/// Null stands for a missing entry.
 bool are_same(const SaveChange* entry, const SaveChange* other);
 bool are_same(const SaveLayer& save, const SaveLayer& other);
 

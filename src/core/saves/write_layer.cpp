@@ -15,7 +15,7 @@ using namespace save_change;
 using base::EntryKind;
 using Path = std::filesystem::path;
 
-/// Windows keeps a read-only file from being removed, where other systems ask who may change its folder.
+/// Windows does not remove a read-only file. Other systems only ask who may change its folder.
 base::Result<void> remove_tree(const Path& path) {
     auto removed = base::remove_tree(path);
     if (removed || !base::is_access_denied(removed.error())) return removed;
@@ -28,9 +28,9 @@ base::Result<void> remove_tree(const Path& path) {
 struct LayerWriter {
     base::Result<void> operator()(Removed) const { return remove_tree(path); }
 
-    /// What else the layer has in the folder comes after it, and finds its old contents in its place.
+    /// Leaves what the layer also has in the folder: that comes later, and is changed in place.
     base::Result<void> operator()(NewFolder) const {
-        // The whole save may be a link.
+        // The save's folder itself may be a link.
         const bool is_there =
             name.empty() ? base::is_folder(path) : base::kind_of_entry(path) == EntryKind::folder;
         if (!is_there) TRY(remove_tree(path));
@@ -43,7 +43,7 @@ struct LayerWriter {
     }
 
     base::Result<void> operator()(const File& file) const {
-        // Another name of the same file is somebody's backup.
+        // A second name of the file (a hard link) is somebody's backup, which must stay as it is.
         std::error_code unknown;
         const bool has_other_name = std::filesystem::hard_link_count(path, unknown) > 1 && !unknown;
         const bool is_replaced = file.kept == 0 && (has_other_name || !base::require_write_access(path));
@@ -52,8 +52,9 @@ struct LayerWriter {
             TRY(base::create_folders(path.parent_path()));
             TRY(base::write_file(path, ""));
         }
-        // A file that keeps its place and its size is the least work for the disk, and the least that a power
-        // cut can harm. Where it lacks new pages, old contents have to go first.
+        // A file is changed in place, at its old size if possible: that is the least work for the disk, and
+        // the least that a power cut can harm. Where the layer leaves out pages of zeros, the old contents
+        // have to be cut off first.
         const auto new_pages =
             std::distance(file.pages.lower_bound(File::pages_in(file.kept)), file.pages.end());
         const bool has_gaps =
@@ -80,7 +81,8 @@ struct LayerWriter {
 } // namespace
 
 base::Result<void> write_layer(const SaveLayer& layer, const Path& save) {
-    // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost.
+    // The saves may have been on a stick that was pulled: whatever is made now would lie in its mount point,
+    // and be lost.
     if (!base::is_folder(save.parent_path())) return base::fail("the folder of the saves has gone");
     std::set<Path> folders;
     for (const auto& [name, change] : layer.changes) {

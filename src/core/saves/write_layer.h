@@ -1,4 +1,4 @@
-// Puts a layer into the save's folder, in place.
+// Writes the changes of a layer into the save's folder, in place.
 #pragma once
 
 #include <filesystem>
@@ -8,8 +8,9 @@
 
 namespace core {
 
-/// Returns when the disk has it. After a failure, or when the program ends on the way, it can be called
-/// again: whatever is there already does no harm. Changes nothing outside the folder and its format file.
+/// Returns when the disk has all changes. After a failure, or when the program ends on the way, this can be
+/// called again: changes that are made already do no harm. Changes nothing outside the folder and its format
+/// file.
 base::Result<void> write_layer(const SaveLayer& layer, const std::filesystem::path& save);
 
 } // namespace core

@@ -26,7 +26,7 @@ bool finish_short_save(App& app) {
     constexpr Duration patience = 250ms;
     constexpr u32 most_frames = 30;
     core::System& system = *app.game->system;
-    // In a pause the picture stands still. Whom a peer plays with frame by frame cannot run ahead.
+    // A paused game must stand still, and one that is played with a peer frame by frame cannot run ahead.
     if (!is_saving(system) || !attention(app).title_runs || app.hooks->blocks_state_load()) return true;
     if (app.audio) audio_clear(*app.audio);
 

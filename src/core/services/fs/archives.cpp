@@ -39,8 +39,8 @@ std::optional<Path> archive_host_dir(const System& system, const ArchiveRules& r
     return rules.folder(system.fs.user_dir, system.kernel.program_id, path);
 }
 
-/// A title that has this archive open, or had its save in a loaded state, must not be told that there is
-/// none.
+/// A title that has this archive open, or had its save data open in the state that was loaded, must not be
+/// told that there is none.
 bool is_taken_for_granted(const FsService& service, ArchiveId id, const Path& folder) {
     if (id == ArchiveId::save_data && service.save_archive_was_open) return true;
     return std::ranges::any_of(service.archives,
@@ -69,7 +69,7 @@ FsOutcome<> open_host_archive_root(const FsService& service, const ArchiveRules&
     return rules.not_made;
 }
 
-/// The size in blocks, the two counts, and three words on the flag.
+/// In the request, the size in blocks comes first, then the two counts, and three words after those the flag.
 FormatInfo requested_format(CommandBuffer request, u32 first_word) {
     return {.total_size = request[first_word] * block_size,
             .directories = request[first_word + 1],
@@ -83,8 +83,8 @@ std::optional<FormatInfo> find_format_info(const System& system, const ArchiveRu
     if (!folder) return std::nullopt;
     SaveKeeper* const keeper = system.fs.keeper.get();
     if (const auto stored = read_format_info({*folder, rules.id, keeper})) return stored;
-    // A save that the player copied in comes without its format file; the title would wipe an unformatted
-    // one.
+    // A save that the player has copied in lacks its format file. It counts as formatted, since the title
+    // would wipe it otherwise.
     const bool was_copied_in =
         rules.id == ArchiveId::save_data && !host_entry::list(keeper, *folder).value_or({}).empty();
     if (was_copied_in || is_taken_for_granted(system.fs, rules.id, *folder))
@@ -92,7 +92,7 @@ std::optional<FormatInfo> find_format_info(const System& system, const ArchiveRu
     return std::nullopt;
 }
 
-/// The icon's buffer is handed back.
+/// The reply hands the icon's buffer back.
 void make_extra_data(System& system, CommandBuffer request, u64 id, u32 icon_word) {
     const std::vector<u8> description = read_archive_path(system.memory, 3 * sizeof(u32), request.address(1));
     const Path folder = extdata_dir(system.fs.user_dir, id, false);
@@ -147,7 +147,8 @@ void close(System& system, CommandBuffer request) {
     reply_success(request);
 }
 
-/// Whoever starts a game that runs elsewhere too is told so at once if it has a save, and otherwise here.
+/// If another Morvek runs the same game, the player is told so at the start when there is a save, and
+/// otherwise here, when the first one is made.
 FsOutcome<> make_save_data(System& system, const FormatInfo& info) {
     SaveKeeper* const keeper = system.fs.keeper.get();
     const auto outcome = host_archive_format({own_savedata_dir(system), ArchiveId::save_data, keeper}, info);

@@ -86,7 +86,7 @@ base::Result<void> write_at(SaveKeeper* keeper, const Path& file, u64 offset, st
         [&]() -> base::Result<void> {
             const u64 size = base::size_of_file(file).value_or(0);
             const u64 end = std::max(fs::saturating_add(offset, bytes.size()), size);
-            // Else the file does not grow and has no hole to fill, so the disk gives nothing.
+            // Otherwise the file does not grow and has no hole to fill, so it needs no more room on the disk.
             if (end > base::size_on_disk(file))
                 TRY(require_room(file.parent_path(), std::max<u64>(end - size, bytes.size())));
             return base::write_file_at(file, offset, bytes);
@@ -108,7 +108,7 @@ base::Result<void> make_file(SaveKeeper* keeper, const Path& file, u64 size) {
     return change(
         keeper, file, [&](auto& save, auto& name) { return save.make_file(name, size); },
         [&]() -> base::Result<void> {
-            // It takes some of the disk, however empty it is.
+            // Even an empty file takes some room on the disk.
             TRY(require_room(file.parent_path(), size));
             TRY(base::write_file(file, ""));
             return base::set_file_size(file, size);

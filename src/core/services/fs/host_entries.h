@@ -1,6 +1,6 @@
-// The entries of the archives that lie in the host's folders, by their paths there. Those of the running
-// title's save are as the title has them (core/saves/save_keeper.h), all others as the host has them. Without
-// a keeper, which a console without a title lacks, they all are.
+// Files and folders of those archives that lie in the host's folders, by their paths there. What belongs to
+// the running title's save is as the title has it (core/saves/save_keeper.h), all else as the host has it. A
+// console without a title has no keeper, and then everything is as the host has it.
 #pragma once
 
 #include "core/saves/save_keeper.h"
@@ -9,30 +9,31 @@ namespace core::host_entry {
 
 using Path = std::filesystem::path;
 
-/// Only a `link` on the host is one that may lead anywhere; in the save it leads out of that, or nowhere.
+/// On the host, `link` means any link. In the save, it means one that leads out of the save, or nowhere.
 base::EntryKind kind_of(const SaveKeeper* keeper, const Path& entry);
 bool exists(const SaveKeeper* keeper, const Path& entry);
 bool is_folder(const SaveKeeper* keeper, const Path& entry);
 
-/// 0 for what is no file.
+/// 0 if `file` is missing or a folder.
 u64 size_of(const SaveKeeper* keeper, const Path& file);
-/// A read never fails: it is short.
+/// Gives how many bytes were read. That is less than asked for at the end of the file, or if it cannot be
+/// read.
 size_t read_at(const SaveKeeper* keeper, const Path& file, u64 offset, std::span<u8> destination);
-/// In the order of the names' bytes. A `link` is one to a folder.
+/// In the order of their names. A `link` is a link to a folder.
 base::Result<std::vector<FolderEntry>> list(const SaveKeeper* keeper, const Path& folder);
 
-// What makes something larger needs room on the disk.
+// These fail if the disk has no room for what they make larger.
 
 base::Result<void> write_at(SaveKeeper* keeper, const Path& file, u64 offset, std::span<const u8> bytes);
 base::Result<void> set_size(SaveKeeper* keeper, const Path& file, u64 size);
-/// All zeros, whatever was there.
+/// The file is all zeros, whatever was there.
 base::Result<void> make_file(SaveKeeper* keeper, const Path& file, u64 size);
-/// In place of nothing.
+/// Nothing may be at `folder`.
 base::Result<void> make_folder(SaveKeeper* keeper, const Path& folder);
-/// To a free name.
+/// Nothing may be at `to`.
 base::Result<void> rename(SaveKeeper* keeper, const Path& from, const Path& to);
 base::Result<void> remove(SaveKeeper* keeper, const Path& entry);
-/// All that is in it.
+/// Removes all that is in the folder.
 base::Result<void> empty_folder(SaveKeeper* keeper, const Path& folder);
 
 } // namespace core::host_entry

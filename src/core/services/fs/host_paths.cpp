@@ -17,7 +17,7 @@ using base::EntryKind;
 using Path = std::filesystem::path;
 using Elements = std::vector<std::string>;
 
-/// Without the empty ones and ".".
+/// The names in a path, without empty ones and ".".
 Elements split_elements(std::string text) {
     std::ranges::replace(text, '\\', '/');
     Elements elements;
@@ -26,14 +26,15 @@ Elements split_elements(std::string text) {
     return elements;
 }
 
-/// Without ".." too.
+/// The names in a path, also without "..".
 Elements downward_elements(const Path& path) {
     Elements elements = split_elements(base::path_to_text(path));
     std::erase(elements, "..");
     return elements;
 }
 
-/// Below `folder`, out of which no link leads. What is missing keeps the names as they are.
+/// The place that `names` lead to below `folder`. Nothing if they lead out of it, through a link for example.
+/// Names of missing entries stay as they are.
 std::optional<HostPlace> append_names(const Path& folder, std::span<const std::string> names,
                                       const SaveKeeper* keeper = nullptr, bool ignores_case = false) {
     HostPlace place{folder, EntryKind::folder};
@@ -66,7 +67,8 @@ bool is_archive_folder_name(const Elements& elements, size_t index) {
     return is(index, "sdmc") || (is(index, "nand") && is(index + 1, "system-save"));
 }
 
-/// The first of the elements that lay below the user folder of whoever saved them.
+/// Where in a saved path the part below the user folder begins. It may be the user folder of another
+/// computer.
 std::optional<size_t> find_tail(const Elements& elements) {
     size_t after_user = elements.size();
     while (after_user > 0 && !base::equal_ignoring_ascii_case(elements[after_user - 1], "user")) --after_user;
@@ -92,11 +94,12 @@ std::optional<Elements> saved_tail(const Path& saved, const Path& user_dir) {
 struct ArchiveFolder {
     ArchiveId archive;
     Path folder;
-    /// How many elements below the user folder it lies.
+    /// How many names the folder's path has below the user folder.
     size_t depth;
 };
 
-/// The folder is made anew from its id, so no other spelling of a name can lead elsewhere.
+/// Makes the folder's path anew from the id in `tail`, so that no other spelling of a name can lead
+/// elsewhere.
 std::optional<ArchiveFolder> archive_folder_of(const Elements& tail, const Path& user_dir, u64 program_id) {
     const auto is = [&](size_t at, std::string_view name) { return is_named(tail, at, name); };
     if (is(0, "sdmc")) return ArchiveFolder{ArchiveId::sd_card, sd_card_dir(user_dir), 1};

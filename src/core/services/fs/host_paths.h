@@ -14,7 +14,7 @@
 
 namespace core {
 
-/// No host takes a longer path, and this keeps the work on one small.
+/// No host takes a longer path. The limit also bounds the work that one path can cause.
 inline constexpr u32 max_path_length = 0x8000;
 
 std::filesystem::path savedata_dir(const std::filesystem::path& user_dir, u64 program_id);
@@ -22,17 +22,19 @@ std::filesystem::path extdata_dir(const std::filesystem::path& user_dir, u64 id,
 std::filesystem::path system_save_dir(const std::filesystem::path& user_dir, u64 id);
 std::filesystem::path sd_card_dir(const std::filesystem::path& user_dir);
 
-/// Beside the archive's folder, where the title cannot reach it.
+/// The file that tells how an archive was formatted. It lies beside the archive's folder, where the title
+/// cannot reach it.
 std::filesystem::path format_file_path(const std::filesystem::path& folder);
 
-/// What a title's path names, and what is there: never a link, but what it leads to.
+/// Where a title's path leads, and what is there. Links are followed, so `kind` is never `link`.
 struct HostPlace {
     std::filesystem::path path;
     base::EntryKind kind{};
 };
 
-/// Both kinds of slash separate. The empty path is the folder itself. With `ignores_case`, a name that is
-/// missing is that of the entry which differs only in the case of ASCII letters.
+/// Finds the place of a title's `path` below `folder`. Both kinds of slash separate names, and the empty path
+/// is the folder itself. With `ignores_case`, a name that is missing stands for an entry that differs from it
+/// only in the case of ASCII letters.
 FsOutcome<HostPlace> host_archive_resolve(const std::filesystem::path& folder, std::string_view path,
                                           bool ignores_case = false, const SaveKeeper* keeper = nullptr);
 
@@ -40,12 +42,13 @@ FsOutcome<HostPlace> host_archive_resolve(const std::filesystem::path& folder, s
 struct ArchivePlace {
     ArchiveId archive{};
     std::filesystem::path path;
-    /// Otherwise `path` is the archive's own folder.
+    /// False if `path` is the archive's own folder.
     bool is_inside = false;
 };
 
-/// The place below `user_dir` of a path that may have been saved on another computer and another system.
-/// The save data of any title becomes that of the running one. Nothing above or beside the archives' folders.
+/// Finds the place below `user_dir` for a path out of a saved state, which may come from another computer and
+/// another system. The save data of any title becomes that of the running one. Nothing for a path that is not
+/// in an archive's folder.
 std::optional<ArchivePlace> rebase_host_path(const std::filesystem::path& saved,
                                              const std::filesystem::path& user_dir, u64 program_id);
 

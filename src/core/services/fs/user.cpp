@@ -74,8 +74,8 @@ template <auto operation, auto... options> void delete_entry(System& system, Com
     reply_result(request, code_of(outcome));
 }
 
-/// A folder that comes or moves can give a link another meaning, and a file that is open may now be reached
-/// through it. One that leads out is closed for good.
+/// A folder that is made or renamed can change where a link leads, and an open file may have been reached
+/// through that link. A file whose path now leads out of its archive is closed for good.
 void drop_files_led_out(System& system) {
     for (auto& [id, file] : system.fs.files) {
         auto* const host = std::get_if<file_source::HostFile>(&file.source);
@@ -129,7 +129,7 @@ bool is_save_data(const FsService& service, u64 handle) {
     return archive != service.archives.end() && archive->second.id == ArchiveId::save_data;
 }
 
-/// A title that commits without a pause keeps the computer copying, and time must pass for it meanwhile.
+/// A title may commit large files again and again. Time must pass for it while the computer copies them.
 void wait_for_last_commit(System& system, u64 large_size) {
     constexpr u64 ns_per_byte = 1;
     if (large_size == 0) return;
@@ -140,8 +140,8 @@ void wait_for_last_commit(System& system, u64 large_size) {
     if (start > now) system.kernel.sleep_until(start);
 }
 
-/// Titles commit their save data with this. They also ask when a file was changed, and are told the same of
-/// all: a title must run alike whatever the computer's clock says.
+/// Titles commit their save data with this. They also ask when a file was changed, and get the same answer
+/// for every file: a title must run alike whatever the computer's clock says.
 void control_archive(System& system, CommandBuffer request) {
     constexpr u32 commit = 0, get_time_of_change = 1;
     SaveKeeper* const keeper = system.fs.keeper.get();
@@ -181,7 +181,7 @@ void get_launch_info(System& system, CommandBuffer request) {
 constexpr auto free_space = answer<512 << 20, 0>;
 /// The sizes of a sector and a cluster, and how many clusters there are and are free.
 constexpr auto medium_size = answer<512, 0x4000, 0x80000, 0x80000>;
-/// The same as two wide counts of clusters, and their size.
+/// The same as two 64-bit counts of clusters, and the size of a cluster.
 constexpr auto extra_data_size = answer<0x80000, 0, 0x80000, 0, 0x4000>;
 
 // clang-format off
