@@ -1,5 +1,5 @@
 // What the player holds during one frame. The front end fills it, the hooks may filter it, and the input
-// services turn it into what the title reads. Recordings and peers carry its bytes as they are.
+// services turn it into what the title reads.
 #pragma once
 
 #include "base/types.h"

@@ -4,8 +4,8 @@
 
 namespace core {
 
-/// This program's. A saved state names it, and loads in no other: raise it when a field of its format
-/// changes. What is saved by name (core/state/records/named_facts.h) needs no new version.
+/// This program's version. A saved state loads only in the version that saved it, so raise this when a field
+/// of the states' format changes. A new named fact (core/state/records/named_facts.h) needs no new version.
 inline constexpr std::string_view version = "0.2.32";
 
 } // namespace core

@@ -1,5 +1,5 @@
-// The bytes of single records, as other programs write and read them, and the two ways in which memory is
-// carried.
+// The bytes of single records, as other programs write and read them, and how memory is compressed and
+// copied.
 #include <doctest/doctest.h>
 
 #include <random>
@@ -13,7 +13,7 @@ using namespace core;
 
 namespace {
 
-/// Also requires that reading and writing them again gives the same.
+/// The bytes of the saved value. Also checks that reading them and writing the result gives the same bytes.
 template <class T, class Each = base::as::Record> std::string hex(const T& value, Each each = {}) {
     const std::vector<u8> bytes = *base::encode_compact(value, each);
     CHECK(*base::encode_compact(*base::decode_compact<T>(bytes, each), each) == bytes);
@@ -85,7 +85,7 @@ TEST_CASE("the services' records have their bytes") {
     CHECK(hex(DlpServer{}) == zeros(6));
     CHECK(hex(CroRegistry{}) + " " + hex(LdrRoState{}) == zeros(4));
 
-    // The counts of a voice's output and of the mixer's buses are written, and no other is taken.
+    // A voice's output and the mixer's buses are saved with their counts, and any other count is refused.
     CHECK(hex(DspVoice{}).ends_with("A0 01 " + zeros(321)));
     CHECK(hex(DspMixer{}) == zeros(14) + " 01 80 0F " + zeros(1920));
     CHECK_FALSE(reads_with(DspVoice{}, 323, 0x9F));

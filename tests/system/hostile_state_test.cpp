@@ -21,7 +21,8 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-/// The states come from a console that is further on than the victim, so that any part of one would show.
+/// The states come from a console that is further on than the victim. So if any part of a refused state got
+/// into the victim, that would show.
 struct Victim {
     Victim() {
         // The three consoles share this save, so none of them has to make it.

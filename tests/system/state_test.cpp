@@ -92,7 +92,7 @@ TEST_CASE_FIXTURE(TwoConsoles, "every service comes back whole, and what belongs
     tell_player(there->diagnostics, "Shown before.");
     CHECK(take_player_messages(*there).size() == 1);
     tell_player(there->diagnostics, "Not shown yet.");
-    // Both are in the same network, which goes on.
+    // Both consoles are in the same network, which goes on.
     there->uds = here->uds;
     there->dlp = here->dlp;
     there->uds.spectators.emplace_back();
@@ -206,7 +206,7 @@ TEST_CASE("an open file finds its image again, and no other in its place") {
     CHECK(carry(*full, dlc, *other) == "");
     CHECK(image_of_file(*other) == other->title.dlc[0].image);
     CHECK(std::get<saved_source::ImageRange>(decoded_state(*full).open_files[0].source).image == 2);
-    // An update moves the positions of all that follows it.
+    // Without the update, the add-on content's image has another position in the list.
     CHECK(carry(*full, dlc, *with_dlc) == "");
     CHECK(image_of_file(*with_dlc) == with_dlc->title.dlc[0].image);
     CHECK(carry(*with_dlc, dlc_of(*with_dlc), *other) == "");
@@ -223,7 +223,7 @@ TEST_CASE("an open file finds its image again, and no other in its place") {
     CHECK(std::get<file_source::Layered>(other->fs.files[1].source).overlay == other->title.game->overlay);
     CHECK(carry(*full, modded, *bare) == no_image);
 
-    // What a system leaves in the mod's folder is no part of it.
+    // Files that the operating system leaves in a mod's folder are no part of the mod.
     put_file(data / fmt::format("mods/{:016X}/romfs/.DS_Store", packaged_program_id), "left");
     CHECK(carry(*full, modded, *boot(true, 1, true)) == "");
 }

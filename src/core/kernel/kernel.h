@@ -48,7 +48,7 @@ struct ThreadOutlook {
     static u64 bit_of(ObjectId id) { return u64{1} << id % 64; }
 };
 
-/// The rank of a thread that has no place in a line.
+/// The rank of a thread that `first_in_line` passes over.
 inline constexpr u32 unranked = ~0u;
 
 struct Kernel {

@@ -75,7 +75,7 @@ struct ThreadRecord {
     std::optional<WaitOrigin> wait_origin;
     /// The id that the title sees.
     u32 id = 0;
-    /// Among those that wait for the same thing, and among its equals that are ready for a new time slice.
+    /// Equally urgent threads that wait for the same thing, or for a new time slice, get it in this order.
     u64 place_in_line = 0;
     /// The priority, or that of a more urgent thread that waits for one of this thread's mutexes. A part of
     /// the kernel's `outlook`, never saved.

@@ -1,5 +1,5 @@
-// The save that a title had begun and not committed when its state was saved. It goes on with it after a
-// load, so that what it commits is whole.
+// The save that a title had begun and not committed when its state was saved. After a load the title goes on
+// with that save, so that what it commits is whole.
 #pragma once
 
 #include "base/compact.h"
@@ -7,8 +7,7 @@
 
 namespace core {
 
-/// Its bytes in a saved state. What is read is something that a title can have begun, or else the reader
-/// fails.
+/// The save's bytes in a saved state. The reader fails for a save that no title could have begun.
 void begun_save(base::CompactWriter& writer, const SaveLayer& begun);
 void begun_save(base::CompactReader& reader, SaveLayer& begun);
 

@@ -1,6 +1,6 @@
 // What stands between a decoded state and the console. A state holds the title's code, so it can do all that
-// a title can; these rules keep it from doing more. Ids of kernel objects need none: one that names nothing
-// is harmless everywhere.
+// a title can; these rules keep it from doing more. Ids of kernel objects need no rule: an id that names no
+// object is harmless everywhere.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -139,7 +139,7 @@ base::Result<void> open_files_here(const System& system, MachineState& state) {
 } // namespace
 
 base::Result<void> check_machine_state(const System& system, MachineState& state) {
-    // The kernel's id chooses the save data that the title opens and formats.
+    // The kernel's program id chooses the save data that the title opens and formats.
     if (state.parts.kernel.program_id != system.kernel.program_id)
         return base::fail("it was saved from another game");
     if (state.title_code != system.title.edition.code)

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view compressed_magic = "MORVEKST", raw_magic = "MORVEKRW";
 
-/// The saved text ends up on the screen.
+/// The player is shown the version that a file states. In a damaged file it can have any length.
 constexpr size_t max_version_shown = 64;
 
 } // namespace

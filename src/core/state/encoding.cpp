@@ -1,11 +1,11 @@
-// The machine state as one record. The only file that compiles the lists of fields.
+// The machine state as one record. No other source file of the program includes the lists of fields.
 #include "core/state/records/records.h"
 
 namespace core {
 
 namespace {
 
-/// What the decoded lists may take. One byte of input can stand for an element of a hundred.
+/// How much memory the decoded lists may take. One byte of input can stand for an element of a hundred bytes.
 constexpr size_t max_decoded_size = 128 << 20;
 
 /// A map from each fact's name to its bytes.

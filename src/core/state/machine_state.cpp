@@ -33,16 +33,16 @@ RunState capture_run_state(const System& system) {
 
 void restore_parts(System& system, ConsoleParts& parts) {
     static_cast<ConsoleParts&>(system) = std::move(parts);
-    // An open file may have come or gone with an unfinished save.
+    // The state's unfinished save may have made or removed files that the title has open.
     system.fs.rebind_user_dir(system.kernel.program_id);
-    // Both are so already in a state that was saved between two frames. Otherwise an instruction would run
-    // twice, and a due timer that the list lacks would stop time for ever.
+    // The next two lines change nothing for a state that was saved between two frames. In a forged one, an
+    // instruction could run twice, and a due timer that the list lacks would stop time for ever.
     system.cpu.branched = false;
     system.kernel.rebuild_timer_list();
     expect_bottom_vblank(system);
 }
 
-/// The state has its modules at other addresses, and may have code that a cheat has changed or put back.
+/// The state may have modules at other addresses, and code that a cheat has changed or put back.
 void rebind_recompiled_code(CodeRegistry& registry, const CroRegistry& modules, memory::Memory& memory) {
     for (size_t index = 0; index < registry.code.modules.size(); ++index) set_module_base(registry, index, 0);
     std::map<std::string_view, u32> bases;
@@ -98,7 +98,7 @@ void restore_machine_state(System& system, MachineState state) {
     restore_parts(system, state.parts);
     settle_loaded_network(system, network);
     update_host_sources(system);
-    // The consoles that the state plays with may have left the room since.
+    // Other consoles in the state's network may have left the room since.
     if (system.room_link) link_repeat_members(*system.room_link);
     if (auto& code = system.recompiled.registry) rebind_recompiled_code(*code, system.modules, system.memory);
     restore_snapshot(system.gpu, state.gpu);

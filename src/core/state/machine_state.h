@@ -13,7 +13,7 @@
 
 namespace core {
 
-/// Of an encoded machine state.
+/// The limit for an encoded machine state, before it is compressed.
 inline constexpr size_t max_machine_state_size = 128 << 20;
 
 /// What an enhancement has to put back when it is switched off.
@@ -41,14 +41,15 @@ template <class Parts> struct BasicMachineState {
     gpu::GpuSnapshot gpu;
     SavedMemoryMap memory_map;
     RunState run_state;
-    /// Tells the title from others with its id: `Edition::code`.
+    /// `Edition::code`, which tells the title from others with the same id.
     u64 title_code = 0;
     SaveLayer begun_save;
 };
 using MachineState = BasicMachineState<ConsoleParts>;
 using MachineStateView = BasicMachineState<const ConsoleParts&>;
 
-/// Encoded. What a hardware renderer has drawn goes to guest memory first; nothing else changes.
+/// Gives the encoded state. What a hardware renderer has drawn goes to guest memory first; nothing else in
+/// the console changes.
 base::Result<std::vector<u8>> capture_machine_state(System& system);
 
 // The bytes (encoding.cpp).
@@ -59,8 +60,9 @@ base::Result<std::vector<u8>> encode_machine_state(const MachineState& state);
 /// Checks the encoding only, in bounded memory. Bytes that follow the state are not looked at.
 base::Result<MachineState> decode_machine_state(std::span<const u8> bytes);
 
-/// Makes a decoded state fit to run on this console, or refuses it (check.cpp): its files are opened here,
-/// and every value on which the console relies must be one that a title can bring about.
+/// Makes a decoded state fit to run on this console, or refuses it (check.cpp): the title's open files must
+/// be found on this computer, and every value on which the console relies must be one that a title can bring
+/// about.
 base::Result<void> check_machine_state(const System& system, MachineState& state);
 
 /// The state must have passed the check, and its memories must be in place.

@@ -8,7 +8,7 @@
 namespace core {
 
 struct SavedMemoryMap {
-    /// Both in ascending order. Of two entries for one address the later counts.
+    /// `regions` and `pages` are in ascending order. Of two entries for one address the later counts.
     std::vector<memory::MemoryRegion> regions;
     std::vector<memory::PageMapping> pages;
     std::vector<u8> fcram_pages;
@@ -23,7 +23,7 @@ base::Result<void> check_memory_map(const memory::Memory& memory, const SavedMem
 /// The map must have passed the check. Every watch is dropped, and so is the count of unmapped accesses.
 void restore_memory_map(memory::Memory& memory, SavedMemoryMap map);
 
-/// For a state of the other model.
+/// For a state of the console's other model, which has another amount of memory.
 base::Error other_memory_size();
 
 } // namespace core

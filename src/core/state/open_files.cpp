@@ -101,7 +101,7 @@ struct SourceRestorer {
         return range && has_origin(*range) ? Restored(*range) : std::nullopt;
     }
 
-    /// Also one that a mod lies over.
+    /// Also finds a file that a mod lies over.
     Restored find_whole(std::string_view name, u64 size) const {
         if (auto in_image = find(name, size)) return in_image;
         for (FileSource& source : rom_files_named(title, name))

@@ -1,5 +1,5 @@
-// The files that a title has open, in a form that means the same in another process. Those of the title
-// itself are found again by their names, wherever their image has them by then.
+// The files that a title has open, in a form that means the same in another process. Files in the title's
+// images are found again by their names, wherever they lie in the image by then.
 #pragma once
 
 #include "base/result.h"
@@ -37,8 +37,8 @@ struct SavedOpenFile {
     u32 key = 0;
     std::string name;
     SavedFileSource source;
-    /// Of a file in the title's images: a digest of the tables that it is found by, or the id of the add-on
-    /// title that it is from. Another may have its name.
+    /// Tells a file in the title's images from others with the same name: a digest of the file tables that it
+    /// was found by, or the id of its add-on title. 0 for other files.
     u64 origin = 0;
 };
 
@@ -46,8 +46,8 @@ struct SavedOpenFile {
 base::Result<std::vector<SavedOpenFile>> snapshot_open_files(const FsService& service,
                                                              const LoadedTitle& title);
 
-/// Nothing when the title has no such file any more, or another in its place. A host file's path is still the
-/// saved one.
+/// Gives nothing if the title lacks the file, or has another in its place. The path of a host file stays as
+/// it was saved, and is still to be moved to this computer.
 std::optional<OpenFile> restore_open_file(SavedOpenFile saved, const LoadedTitle& title);
 
 } // namespace core

@@ -14,7 +14,8 @@ namespace {
 
 constexpr size_t piece_size = 1 << 20;
 
-/// A token has four bits for each of its two lengths. After this value, further bytes add to the length.
+/// A token has four bits for each of its two lengths. If they have this value, further bytes add to the
+/// length.
 constexpr size_t long_length = 15;
 constexpr size_t max_length_byte = 255;
 constexpr size_t match_offset_size = 2;

@@ -9,10 +9,10 @@
 
 namespace core {
 
-/// On all cores; the result does not depend on how many there are. `bytes` is shorter than 2 GiB.
+/// Compresses on all cores; the result does not depend on how many there are. `bytes` is shorter than 2 GiB.
 void append_packed_block(std::vector<u8>& output, std::span<const u8> bytes);
 
-/// The size that the block states, unless it is more than the block could hold.
+/// The size that the block states. Fails if that is more than the block could hold.
 base::Result<size_t> unpacked_size(std::span<const u8> block);
 
 /// A block that states more than `max_size` counts as damaged.

@@ -1,5 +1,5 @@
-// A machine state held as separate buffers rather than as one file, for a peer that compares and sends the
-// memory regions in its own way. The hooks take and give these.
+// A saved state in separate buffers rather than in one file, for a peer that compares and sends the memory
+// regions in its own way. The front end's hooks take and give such states.
 #pragma once
 
 #include <array>
@@ -29,8 +29,8 @@ struct RawPartsState {
     std::array<std::shared_ptr<const std::vector<u8>>, state_region_count> regions;
 };
 
-/// Buffers of the right size are filled on several cores; any other is replaced. From here this console and
-/// one that loads the state run alike, to the cycle.
+/// Reusable buffers of the right size are filled on several cores; any other is replaced. After the capture,
+/// this console and one that loads the state run alike, to the cycle.
 base::Result<RawPartsState> capture_raw_parts_state(System& system,
                                                     std::optional<RegionBuffers> reusable = {});
 

@@ -23,7 +23,7 @@ bool region_sizes_differ(const RegionViews& saved, memory::PhysicalMemory& physi
 /// taking none of the computer's memory.
 size_t copy_changed_pages(std::span<u8> destination, std::span<const u8> source);
 
-/// These two give each quarter of a large region to another core.
+/// The next two functions copy the four quarters of a large region on different cores.
 size_t copy_changed_pages_parallel(std::span<u8> destination, std::span<const u8> source);
 void copy_region_quartered(std::span<u8> destination, std::span<const u8> source);
 

@@ -29,8 +29,8 @@ base::Result<std::span<const u8>> state_read_bytes(base::ByteReader& reader) {
     return bytes;
 }
 
-/// One that states another size than `live_size` is not unpacked: it comes back empty, to be refused for its
-/// size once all four were read.
+/// A region that states another size than `live_size` is not unpacked. It comes back empty, and is refused
+/// for its size once all four regions were read.
 base::Result<base::ZeroedArray<u8>> unpack_region(std::span<const u8> block, size_t live_size) {
     const auto size = unpacked_size(block);
     TRY(size);

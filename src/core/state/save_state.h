@@ -2,10 +2,11 @@
 // is loaded may come from a peer and be made to do harm: a state that is refused has changed nothing.
 //
 //   save_state.h     the file: header, machine state, four memories    raw_parts.h     the same in buffers
-//   container.h      what those two share                              packed_block.h  their compression
+//   container.h      what the file and the buffers share               packed_block.h  their compression
 //   machine_state.h  all but the memories: capture, check, restore     regions.h       the memories
-//   open_files.h, memory_map.h  its two parts that hold pointers       records/        its bytes
-//   records/named_facts.h  what the format has no place for
+//   records/         the machine state's bytes
+//   records/named_facts.h       what the format has no field for, and how to save something new
+//   open_files.h, memory_map.h  the parts of the machine state that are pointers in a running console
 #pragma once
 
 #include <functional>
@@ -25,7 +26,7 @@ enum class StateRegions : u8 { compressed, raw };
 base::Result<std::vector<u8>> save_state(System& system, StateRegions regions);
 
 /// Takes only what this version saved from the same title on the same model, on any computer. `last_moment`
-/// may run the console on: it is called once the state is sure to be taken, before anything changes.
+/// may let the console run on: it is called once the state is sure to be taken, before anything changes.
 base::Result<void> load_state(
     System& system, std::span<const u8> file, const std::function<void()>& last_moment = [] {});
 

@@ -44,7 +44,8 @@ void after_load(App& app, bool loaded) {
     app.pacing.frame_clock = app.clock.now();
 }
 
-/// Raw parts that the hooks leave are gone afterwards, before a file of the same size is made.
+/// Takes the state by value: if the hooks do not take it, its memory is free again before a file of the same
+/// size is made.
 bool offer(AppHooks& hooks, std::optional<core::RawPartsState> state) {
     return hooks.offer_raw_state(state);
 }

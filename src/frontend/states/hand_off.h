@@ -1,5 +1,5 @@
 // Moves whole states between the console and the hooks, which trade them with a peer. The frame driver calls
-// both; their progress goes to standard error, not to the log.
+// both functions. They report to standard error, not to the log.
 #pragma once
 
 namespace frontend {

@@ -13,12 +13,12 @@ struct Memory;
 
 namespace frontend {
 
-/// The two traced regions as they were last time. They outlast a title.
+/// The two traced regions as they were at the last trace, even if another title ran then.
 struct MemoryTrace {
     std::array<std::vector<u8>, 2> snapshots;
 };
 
-/// After every emulated frame.
+/// Call this after every emulated frame.
 void trace_memory(MemoryTrace& trace, memory::Memory& memory, u64 frame_number);
 
 } // namespace frontend

@@ -16,7 +16,7 @@ using Path = std::filesystem::path;
 
 constexpr base::Log logger{"morvek"};
 
-/// "3.state", which titles with the same id share, or else "3.0123456789ABCDEF.state".
+/// Turns "3.state", which titles with the same id share, into the title's own "3.0123456789ABCDEF.state".
 Path file_of_its_own(const core::System& system, const Path& shared) {
     return Path(shared).replace_extension("." + name_among_namesakes(system) + ".state");
 }
@@ -39,7 +39,7 @@ std::string empty_slot_message(u8 slot) {
     return fmt::format("Slot {} has no state saved.", slot);
 }
 
-/// The error is the whole message.
+/// The error is the whole message for the player.
 base::Result<void> read_slot(App& app, const Path& path, u8 slot) {
     const auto file = base::read_file(path);
     if (!file && !base::path_exists(path)) return base::fail("{}", empty_slot_message(slot));

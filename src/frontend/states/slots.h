@@ -12,14 +12,15 @@ namespace frontend {
 
 struct App;
 
-/// The file to load. Nothing without a title or without a data directory; saving and loading then do nothing.
+/// The file that loading the slot reads. Nothing without a title or a data directory; saving and loading then
+/// do nothing.
 std::optional<std::filesystem::path> state_slot_path(const App& app, u8 slot);
 
-/// Of the selected slot's file, if there is one.
+/// The age of the selected slot's file, if there is one.
 std::optional<std::chrono::seconds> state_slot_age(const App& app);
 
-/// Both use the selected slot. Its old state stays whole until the new one is on the disk, and beside it when
-/// it is of another title that has the same id.
+/// Saves into the selected slot, whose old state stays whole until the new one is on the disk. An old state
+/// of another title with the same id is kept: the new one then gets a file beside it.
 void save_state_slot(App& app);
 void load_state_slot(App& app);
 

@@ -23,12 +23,14 @@ struct GxCommand {
     std::array<u32, 7> params{};
 };
 
-/// Work that is done, and when the title is to hear of it.
+/// The interrupt for work that the GPU has done, and when the title is to get it.
 struct GpuReport {
     GspInterrupt interrupt{};
     u64 due = 0;
-    /// Who asked for it, how often that thread was found not to have gone on since, and whether it ran then.
+    /// The thread that asked for the work. The report is put off until that thread has gone on, but for two
+    /// milliseconds at most.
     std::optional<ThreadSlot> caller;
+    /// How often the report was put off, and whether the caller was running the last time.
     u32 looks = 0;
     bool caller_ran = false;
 };
@@ -55,7 +57,7 @@ struct GspState {
     u32 thread_slot = 0;
     bool rights_held = false;
 
-    /// Nothing fills it. Saved states have it, and keep what it holds.
+    /// Unused, but the format of saved states has a field for it.
     std::vector<GxCommand> gx_commands;
 
     /// The first change seen for each screen in this frame. A second, different one holds the command queue

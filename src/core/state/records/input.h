@@ -8,7 +8,7 @@
 
 namespace core {
 
-/// Not in the order of its bytes in memory, which is that of recordings and peers' inputs.
+/// The format's order differs from the struct's.
 template <class A, Like<PadInput> T> void fields(A& a, T& input) {
     auto& [buttons, circle_x, circle_y, cstick_x, cstick_y, tilt_x, tilt_y, touching, touch_x, touch_y,
            unsaved_reserved] = input;

@@ -122,7 +122,7 @@ template <class A, Like<ThreadRecord> T> void fields(A& a, T& thread) {
     a.flag(fresh_slice);
     a.opt(arbiter_address, base::as::u32);
     a.opt(wait_result, base::as::tag);
-    // The format has a fourth origin, which ends as a wait for one object does.
+    // The format has a fourth origin. Such a wait ends like one for a single object.
     a.opt(wait_origin, [](auto& each, auto& origin) { each.tag(origin, WaitOrigin{3}); });
     a.u32(id);
 }
@@ -151,7 +151,7 @@ template <class A, Like<Kernel> T> void fields(A& a, T& kernel) {
     a.map(thread_objects, base::as::u32, base::as::u32);
     a.opt(process_object, base::as::u32);
     a.seq(timers, base::as::u32);
-    saved::nothing(a); // Pulses that have yet to end: here they end at once.
+    saved::nothing(a); // Pulse events that are still signalled: here a pulse ends at once.
 }
 
 } // namespace core

@@ -1,10 +1,15 @@
-// What a saved state tells besides the fields of its format. Each fact stands behind the last field, under
-// its own name, so that a new one moves nothing: a reader passes over names that it does not know, and a fact
-// that is missing keeps its first value.
+// The named facts: what a saved state holds besides the fields of its format. They follow the last field,
+// each under its own name, so a new fact moves nothing in the file. A program that does not know a fact
+// passes over it. If a state lacks a fact, the members that it would fill keep their defaults.
 //
-// To add a fact, give it a line in `for_named_facts`, with a name that no other has had. Then give it a value
-// in tests/support/states.cpp, and have state_reader.py and test_states.py in tests/program find it in the
-// file.
+// To save a new member of a struct:
+//
+// 1. Add a fact to `for_named_facts`, under a name that no fact has ever had. Do not add the member to an
+//    existing fact: older states would be refused.
+// 2. Name the member in the struct's list in this folder, and let that name end in `_saved_apart`.
+// 3. If a wrong value could do harm, refuse it in check.cpp: a state may come from a stranger.
+// 4. Give the member a value in tests/support/states.cpp, and have state_reader.py and test_states.py in
+//    tests/program find it in the file.
 #pragma once
 
 #include "core/state/begun_save.h"
@@ -13,7 +18,8 @@
 
 namespace core {
 
-/// Calls `fact` with each name and with what writes or reads its fields. By then all other records are read.
+/// Calls `fact` with the name of each fact, and with a function that writes or reads its values. A load reads
+/// the format's fields first, so the lists in `state` already have their lengths.
 void for_named_facts(auto& state, auto fact) {
     auto& parts = state.parts;
     fact("title", [&](auto& a) { a.u64(state.title_code); });
@@ -33,7 +39,8 @@ void for_named_facts(auto& state, auto fact) {
     fact("pipes", [&](auto& a) {
         a.array(parts.dsp.listeners, [](auto& each, auto& listener) { each.u32(listener.pipe); });
     });
-    // A title may switch a sound filter on again without repeating its coefficients.
+    // The format has no coefficients for a sound filter that is off, but a title may switch it on again
+    // without repeating them.
     fact("idle filters", [&](auto& a) {
         a.array(parts.dsp.voices, [](auto& each, auto& voice) {
             auto &simple = voice.simple_filter, &biquad = voice.biquad_filter;

@@ -32,7 +32,8 @@ template <class A, Like<Cpu> T> void fields(A& a, T& cpu) {
     std::conditional_t<A::reads, CpuRegisters, const CpuRegisters>& registers = cpu;
     auto& [r, cpsr, spsr, banked_sp_lr, banked_spsr, fiq_r8_r12, user_r8_r12, vfp, fpscr, fpexc, tpidrurw,
            tpidruro, tpidrprw, control, exclusive] = registers;
-    // No binding names the members of a class and those of its base.
+    // A structured binding cannot name the members of a class together with those of its base, so the other
+    // members of `Cpu` are counted.
     constexpr bool has_new_member = requires {
         std::remove_const_t<T>{{}, {}, {}, {}, {}, {}, {}};
     };

@@ -1,4 +1,4 @@
-// The saved records of the system's own services: applets, the GPU's door, files, and the small ones.
+// The saved records of the services for applets, the GPU and files, and of several small services.
 #pragma once
 
 #include "core/services/apt/apt.h"
@@ -128,7 +128,7 @@ template <class A, Like<DirectoryListing> T> void fields(A& a, T& listing) {
     a.u64(next);
 }
 
-/// Without the open files, which have a list of their own.
+/// The open files are saved apart, as a list of `SavedOpenFile`.
 template <class A, Like<FsService> T> void fields(A& a, T& fs) {
     auto& [unsaved_user_dir, archives, next_archive_handle, files_saved_apart, next_file_id, directories,
            next_directory_id, priority, rom_busy_until, host_busy_until, unsaved_save_archive_was_open,

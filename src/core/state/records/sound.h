@@ -70,7 +70,8 @@ template <class A, Like<DspVoice> T> void fields(A& a, T& voice) {
 
     a.seq(queue);
     a.opt(current);
-    saved::nothing(a); // Decoded ADPCM, and what it was decoded from: here that is done as it plays.
+    // ADPCM that was decoded ahead, and what it was decoded from: here it is decoded as it plays.
+    saved::nothing(a);
     saved::nothing(a);
     a.u32(samples_left);
     a.u32(buffer_length);

@@ -9,11 +9,12 @@
 
 namespace core {
 
-/// Also knows what the title calls the objects that services keep.
+/// Also knows the title's handles: `saved::handle` writes them for objects that services keep.
 struct StateWriter : base::CompactWriter {
     explicit StateWriter(const HandleTable& title_handles) : handles(title_handles) {}
 
-    /// The lowest handle to it. Once all are closed, its id, which is lower than any handle.
+    /// The title's lowest handle to the object. Once all are closed, the object's id, which is lower than any
+    /// handle.
     Handle name_of(ObjectId object) const {
         std::optional<Handle> lowest;
         for (const auto& [handle, target] : handles.targets)
@@ -46,20 +47,20 @@ template <class A, class Map> void hash_map(A& a, Map& map, auto key, auto value
         a.map(std::map(map.begin(), map.end()), key, value);
 }
 
-/// Codes each of the values with one term.
+/// Writes or reads all the values with the same term.
 void all(auto& a, auto each, auto&... values) {
     (each(a, values), ...);
 }
 
-/// In the place of a list or an optional value that this console never has.
+/// Stands for a list or an optional value that is in the format, but that this console never has.
 void nothing(auto& a) {
     u8 count = 0;
     a.byte(count);
     a.require(count == 0);
 }
 
-/// For an object that a service keeps, where the format has a handle of the title's. Which object it is also
-/// stands elsewhere: in a place of its own, or among the named facts.
+/// For an object that a service keeps, where the format has the title's handle to it. The object's id, which
+/// a load needs, is saved as well: in the next field, or among the named facts.
 auto handle(auto& a) {
     return [&](auto& each, auto& object) {
         if constexpr (requires { a.name_of(object); })

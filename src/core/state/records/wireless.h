@@ -1,5 +1,5 @@
-// The saved records of local wireless and of the Download Play host. Neither names the room, nor the file of
-// the child: that is sent to whoever asks, so a state must have no say in which it is.
+// The saved records of local wireless and of the Download Play host. They name neither the room nor the child
+// program's file: that file is sent to whoever asks for it, so a state must not choose it.
 #pragma once
 
 #include "core/services/wireless/dlp.h"
@@ -61,7 +61,8 @@ template <class A, Like<UdsState> T> void fields(A& a, T& uds) {
     a.opt(host_mac, base::as::raw);
     a.bytes(passphrase);
     a.seq(peers);
-    // Counted as they are read: even an empty queue of packets takes far more memory than the reader reckons.
+    // The limit is checked during reading, since even an empty queue of packets takes far more memory than
+    // the reader counts.
     a.seq(bindings, [&](auto& each, auto& binding) {
         each.require(uds.bindings.size() <= max_uds_bindings);
         fields(each, binding);
