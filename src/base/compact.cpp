@@ -8,7 +8,7 @@ namespace base {
 void CompactWriter::make_room(size_t size) {
     constexpr size_t large = 1 << 20;
     if (size < large) return;
-    // With room for what follows, which would otherwise make the buffer grow, and copy all of it.
+    // The extra room is for what follows: without it, the buffer would grow soon after, and copy everything.
     buffer.reserve(buffer.size() + size + large);
     prefer_large_pages({buffer.data(), buffer.capacity()});
 }

@@ -26,7 +26,7 @@
 
 namespace base {
 
-/// The terms as values, for the elements of containers.
+/// The terms as function objects, which a container takes as its `each`.
 namespace as {
 
 inline constexpr auto byte = [](auto& a, auto& x) { a.byte(x); };
@@ -153,7 +153,7 @@ public:
 
     bool ok() const { return !failed; }
     size_t size() const { return buffer.size(); }
-    /// Worth its while before many bytes.
+    /// Reserves memory for `size` bytes that follow, if they are many.
     void make_room(size_t size);
 
     /// Moves out all that was written.
@@ -211,7 +211,7 @@ public:
         for (auto& element : elements) each(*this, element);
     }
 
-    /// Another count than `exact_count` fails once the elements were read.
+    /// Fails, after the elements, if their count is not `exact_count`.
     template <class List, class Each = as::Record>
     void seq(List& list, Each each = {}, std::optional<size_t> exact_count = {}) {
         using Element = typename List::value_type;
@@ -243,7 +243,7 @@ public:
         });
     }
 
-    /// Of two entries with one key the later stays.
+    /// If two entries have the same key, the later one stays.
     template <class Map, class Each = as::Record> void map(Map& map, auto key, Each value = {}) {
         using Entry = std::pair<typename Map::key_type, typename Map::mapped_type>;
         map.clear();

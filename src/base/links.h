@@ -6,8 +6,8 @@
 
 namespace base {
 
-/// The way from `folder` to what is at `path`. Nothing for what lies outside, and for a link that leads
-/// nowhere.
+/// The path from `folder` to what `path` leads to, once links are followed. Nothing if that lies outside the
+/// folder, or if a link leads nowhere.
 std::optional<std::filesystem::path> place_in(const std::filesystem::path& folder,
                                               const std::filesystem::path& path);
 

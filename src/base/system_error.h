@@ -14,10 +14,10 @@ Error reason_of(const std::error_code& code);
 /// Success if `code` holds no error.
 Result<void> result_of(const std::error_code& code);
 
-/// For the last failed call into the operating system on this thread.
+/// Why the last call into the operating system failed on this thread.
 Error last_system_error();
 
-/// For the last failed call into the C library. On Windows this takes the system's code, since `errno` cannot
+/// Why the last call into the C library failed. On Windows this takes the system's code, since `errno` cannot
 /// tell a file in use from a forbidden one.
 Error last_c_library_error();
 std::error_code last_c_library_code();

@@ -40,7 +40,7 @@ bool is_alphanumeric(char32_t character);
 /// A to Z, a to z, 0 to 9, "-" and "_".
 bool is_ascii_name_character(char32_t character);
 
-/// For letters of every script, as far as the system's tables know them, without the special rules of any
+/// Changes letters of every script, as far as the system's tables know them, without the special rules of any
 /// language.
 std::string unicode_lower(std::string_view text);
 
@@ -55,10 +55,10 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 /// The pieces between runs of white space; none is empty.
 std::vector<std::string> split_words(std::string_view text);
 
-/// Without their "\n" or "\r\n"; a final line break starts no further line.
+/// The text's lines, without their "\n" or "\r\n". A final line break starts no further line.
 std::vector<std::string_view> split_lines(std::string_view text);
 
-/// In the largest of "s", "ms", "µs" and "ns" of which it has at least one: "12.50ms".
+/// The duration in the largest of "s", "ms", "µs" and "ns" that gives at least 1: "12.50ms".
 std::string duration_text(std::chrono::nanoseconds duration, int decimals);
 /// A duration with just the decimals that it needs: "12.5ms", "830ns".
 std::string duration_text(std::chrono::nanoseconds duration);

@@ -39,7 +39,7 @@ constexpr i32 sign_extend(u32 value, unsigned width) {
     return static_cast<i32>(value << (32 - width)) >> (32 - width);
 }
 
-/// In 64 bits, so that a guest's 0xFFFFFFFF does not round up to 0.
+/// The result has 64 bits, so that a guest's 0xFFFFFFFF does not round up to 0.
 constexpr u64 align_up(u64 value, u64 step) {
     return (value + step - 1) / step * step;
 }

@@ -22,7 +22,7 @@ std::string trail_entry_text(u32 entry);
 struct Profile {
     bool on = false;
     u32 steps = 0;
-    /// By thread and address.
+    /// How many samples fell on each thread and address.
     std::map<std::pair<ThreadSlot, u32>, u64> samples;
 };
 

@@ -49,7 +49,7 @@ u64 next_fixed_event(const RunClocks& clocks, std::optional<u64> limit);
 /// How far translated code may run before the run loop has to look again.
 struct EventBudget {
     u64 target = 0;
-    /// From now to the target, and at least 1.
+    /// The distance from now to the target, but at least 1.
     u64 cycles = 0;
     /// When a blocked thread may wake, even if that is after the target.
     std::optional<u64> deadline;

@@ -48,7 +48,7 @@ struct System : ConsoleParts {
 
     // The computer's side of the services.
     HostSources sources;
-    /// While the console is in a room; see `set_room_link`.
+    /// Set while the console is in a room; see `set_room_link`.
     std::optional<RoomLink> room_link;
 };
 

@@ -7,7 +7,7 @@ namespace cpu {
 
 namespace {
 
-/// In the order of bits 22-21.
+/// Numbered as in the instruction's bits 22-21.
 enum class Width : u8 { word, pair, byte, half };
 
 Width width_of(u32 opcode) {

@@ -10,7 +10,8 @@ namespace display {
 enum class Sampling : u8 { smooth, pixels, sharp, reduced };
 inline constexpr size_t sampling_count = static_cast<size_t>(Sampling::reduced) + 1;
 
-/// For a picture of `width` by `height` texels that is turned, and stretched to `shown` window pixels.
+/// How to sample a picture of `width` by `height` texels that is turned, and stretched to `shown` window
+/// pixels.
 Sampling sampling_for(u32 width, u32 height, ScreenExtent shown, const ScreenView& view);
 
 /// The stereo shader's `stereo`.

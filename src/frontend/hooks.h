@@ -87,7 +87,7 @@ public:
 
     // Machine states, to and from a peer.
 
-    /// Asking uses the request up.
+    /// Whether a state is wanted. Asking uses the request up.
     virtual bool should_capture_state() { return false; }
     /// Buffers for the capture to fill.
     virtual std::optional<core::RegionBuffers> capture_request() { return std::nullopt; }

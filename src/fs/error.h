@@ -23,8 +23,8 @@ struct BadMagic {
     std::array<u8, 4> got;
 };
 struct OutOfRange {
-    u64 offset; ///< Of the field that does not fit.
-    u64 length; ///< Of the region that it should lie in.
+    u64 offset; ///< Where the field is that does not fit.
+    u64 length; ///< How long the region is that it should lie in.
 };
 struct UnrecognizedFormat {};
 struct NoExecutablePartition {};

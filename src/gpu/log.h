@@ -16,8 +16,8 @@ inline constexpr base::Log jit_log{"morvek_gpu::shader::jit"};
 /// At trace level, shaders run one at a time and report the first NaN that each makes.
 inline constexpr base::Log nan_log{"morvek_gpu::shader::nan"};
 
-/// Lets a warning through once a title, where it would come again with every draw. Each such line has a
-/// static one of its own; any thread may ask.
+/// Lets a warning through only once per title, where every draw would repeat it. Each such log line has a
+/// static object of its own; any thread may ask.
 class OnceATitle {
 public:
     /// Called when a `Gpu` is built.

@@ -13,10 +13,10 @@ public:
 
     virtual std::string_view name() const = 0;
 
-    /// Before a kicked draw is carried out.
+    /// Called before a draw is carried out.
     virtual void on_draw(const Registers&, bool indexed) = 0;
 
-    /// After the word was offered to the vertex unit, whether or not it had room.
+    /// Called after the word was offered to the vertex unit, whether or not it had room.
     virtual void on_program_word(u32 word) = 0;
     virtual void on_operand_descriptor(u32 word) = 0;
 

@@ -55,7 +55,8 @@ void Memory::map_physical(u32 address, u32 physical_address, u32 length, u32 per
         set_page(*this, static_cast<u32>(address + offset) >> page_bits, host_page, permissions);
     }
     const u32 base = address & ~page_offset_mask;
-    // Page numbers wrap round, but a region ends with the address space: no state could hold a longer one.
+    // Page numbers wrap round, but a region ends with the address space, since a saved state could hold no
+    // longer one.
     const u64 end = std::min(base + size, u64{1} << 32);
     cut_out_of_regions(regions, base, end);
     regions[base] = {base, static_cast<u32>(end - base), physical_address, permissions, state};

@@ -8,7 +8,8 @@ struct SDL_GLContextState;
 
 namespace platform {
 
-/// With 8 bits a channel, depth and stencil, and with `multisampled` as many samples as the driver has.
+/// The window has 8 bits a channel, depth and stencil, and with `multisampled` as many samples as the driver
+/// has.
 base::Result<Window> create_gl_window(const WindowAttributes& attributes, bool multisampled);
 
 /// Null for an entry point that the driver lacks.

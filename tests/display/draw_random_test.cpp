@@ -69,11 +69,11 @@ void draw_shader_state(Canvas& canvas, u32 seed) {
     avoid_magnified_rounding(registers);
     registers[reg::depth_map_enable] = registers[reg::lighting_enable] = 1;
     registers[reg::depth_buffer_write] = 0;
-    // What `clear` leaves is the same for every pixel, and so at every scale, only where one has four bytes.
+    // Only with four bytes a pixel does `clear` leave the same in every pixel, and so at every scale.
     registers[reg::depth_buffer_format] = 3;
     registers[reg::texture_config] |= 1 << 10 | 7;
     for (const u32 unit : reg::texture_unit) {
-        // Clamped to the edge or to the border, which is one sampler.
+        // The coordinates are clamped to the edge or to the border, which takes only one sampler for both.
         registers[unit + 1] = 16 << 16 | 16;
         registers[unit + 2] &= 0x70001100;
         registers[unit + 3] = 0;

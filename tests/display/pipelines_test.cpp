@@ -104,7 +104,7 @@ struct Pipelines : ValidatedVulkan {
         CHECK(driver.with([](const FakeDriver& fake) { return fake.living_pipelines; }) == 0);
     }
 
-    /// As at a title's start.
+    /// Makes a new store, as the start of a title does.
     void restart() {
         store.reset();
         store = *PipelineStore::create(*device, settings, pipeline_cache_path(0xABC));

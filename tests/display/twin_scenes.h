@@ -21,7 +21,7 @@ struct VramBuffer {
     u32 row_size() const { return width * bytes_per_pixel(gpu::ColorFormat(format)); }
     u32 size() const { return row_size() * height; }
     u32 size_word() const { return height << 16 | width; }
-    /// As the registers of color buffers and textures number it.
+    /// The format's number in the registers of color buffers and textures.
     u32 register_format() const { return format == 2 ? 3 : format == 3 ? 2 : format; }
 };
 

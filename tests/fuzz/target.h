@@ -28,7 +28,7 @@ struct FuzzTarget {
     virtual void feed(Input input) = 0;
 };
 
-/// By the name of their file. A fuzzer is linked with just one.
+/// All targets that are linked in, by the names of their files. A fuzzer has just one.
 std::map<std::string, std::unique_ptr<FuzzTarget> (*)()>& fuzz_targets();
 
 template <class Target> struct Listed {
@@ -52,5 +52,5 @@ template <class T> bool succeeded(const base::Result<T>& result) {
 bool is_one_clean_line(std::string_view text);
 
 Seeds seeds_of_texts(std::initializer_list<std::string_view> texts);
-/// Of files that the build made from titles/, such as "packaged/game.cci".
+/// Seeds that are files which the build made from titles/, such as "packaged/game.cci".
 Seeds seeds_of_titles(std::initializer_list<std::string_view> names);

@@ -62,7 +62,7 @@ class MenuCase(WindowCase):
         self.tool("xdotool", "windowsize", self.window, WIDTH, HEIGHT, "mousemove", WIDTH + 10, 0)
 
     def screen(self) -> Image.Image:
-        """Without the chat's pill at the bottom."""
+        """What the window shows, without the chat's pill at the bottom."""
         dump = (self.folder / "Xvfb_screen0").read_bytes()
         header = struct.unpack_from(">25I", dump)
         return Image.frombytes("RGB", (WIDTH, HEIGHT - 40), dump[header[0] + 12 * header[19]:], "raw", "BGRX",

@@ -18,7 +18,7 @@ def summary(files: dict[str, bytes]) -> dict[str, str]:
 
 
 def expand(packed: bytes) -> bytes:
-    """Only groups of literals: a flag byte of 0 and eight bytes."""
+    """Unpacks what consists only of groups of literals, each a flag byte of 0 and eight bytes."""
     assert packed[0] == 0x11 and not any(packed[4::9])
     plain = b"".join(packed[at + 1 : at + 9] for at in range(4, len(packed), 9))
     assert len(plain) == int.from_bytes(packed[1:4], "little")

@@ -69,7 +69,7 @@ def upload_texel(format: int, data: bytes, x: int, y: int) -> bytes:
 
 
 def hashes(format: int) -> tuple[str, str]:
-    """Of the bytes, and of the upload."""
+    """The hash of the texture's bytes, and that of its upload."""
     data = texture_bytes(format)
     upload = b"".join(upload_texel(format, data, x, y) for y in reversed(range(HEIGHT)) for x in range(WIDTH))
     return f"{city_hash(data):016X}", f"{city_hash(upload):016X}"

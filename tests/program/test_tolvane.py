@@ -53,7 +53,7 @@ def entries_of(library: Path) -> set[int]:
 
 
 def functions_of(elf: Path) -> dict[str, int]:
-    """As the linker knows them, odd for Thumb."""
+    """The functions' addresses by name, odd for Thumb."""
     rows = map(str.split, subprocess.check_output(["arm-none-eabi-readelf", "-sW", elf], text=True).splitlines())
     return {row[7]: int(row[1], 16) for row in rows if len(row) == 8 and row[3] == "FUNC"}
 

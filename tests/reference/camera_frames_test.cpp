@@ -24,7 +24,7 @@ std::string ffmpeg(const TempFolder& folder, std::string_view arguments) {
     return run->output;
 }
 
-/// As most cameras send it.
+/// Most cameras leave these tables out.
 std::string without_huffman_tables(std::string jpeg) {
     const size_t at = jpeg.find("\xFF\xC4");
     return jpeg.erase(at, 2 + base::ByteReader(base::bytes_of(jpeg)).big_endian_at<u16>(at + 2));

@@ -16,7 +16,7 @@ struct Target {
         : name(std::move(element)), window(std::move(in_window)), nth(index) {}
 
     std::string name;
-    /// By its title.
+    /// The title of the window that it is in.
     std::string window;
     /// Which one it is, if several there have the name.
     size_t nth = 0;
@@ -38,17 +38,17 @@ struct Clicking : Playing {
 
     /// Turns the wheel until the target is in view, and moves the mouse to that `part` of its width.
     void point_at(const Target& target, f32 part = 0.5f);
-    /// Until its help would show.
+    /// Leaves the mouse on the target until its help would show.
     void rest_on(const Target& target);
     void click(const Target& target, f32 part = 0.5f);
-    /// From its middle, by that many pixels.
+    /// Drags the target's middle by that many pixels.
     void drag(const Target& target, f32 right, f32 down = 0);
-    /// In a drop-down list.
+    /// Chooses an entry of a drop-down list.
     void choose(const Target& list, const std::string& entry);
     /// Clicks a field and replaces its text.
     void fill_in(const Target& field, const std::string& text);
 
-    /// With one frame after it.
+    /// Sends the event and runs one frame.
     void send(const platform::WindowEvent& event);
     void move_mouse(f32 x, f32 y);
     void turn_wheel(f32 notches_up);
@@ -87,6 +87,6 @@ private:
 
     std::function<void(frontend::UiFrame&)> scene;
     std::vector<frontend::UiCommand> commands;
-    /// By window and name.
+    /// The controls that were shown, and those that worked, by window and name.
     std::set<std::pair<std::string, std::string>> seen, worked;
 };

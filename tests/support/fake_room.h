@@ -8,7 +8,7 @@ class FakeRoom {
 public:
     /// The members' addresses end in 1, 2, 3 and so on.
     core::RoomLink join();
-    /// As when its program is killed.
+    /// Cuts the member's connection, as when its program is killed.
     void drop(const core::MacAddress& member);
     void close();
 

@@ -11,5 +11,5 @@
 
 void keep_file(std::string_view name, const std::function<std::vector<u8>()>& make);
 
-/// RGBA8 rows, the top one first, as "<name>.png".
+/// Keeps RGBA8 rows, the top one first, as "<name>.png".
 void keep_picture(std::string_view name, std::span<const u8> rgba, u32 width, u32 height);

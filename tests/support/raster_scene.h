@@ -70,7 +70,7 @@ struct RasterScene {
     gpu::DrawArea area() const;
     gpu::AssembledTriangles assemble(std::span<const gpu::ShadedVertex> vertices) const;
 
-    /// As one command list would, but without shading and without a renderer.
+    /// Draws as one command list would, but without shading and without a renderer.
     gpu::RasterStats draw(const gpu::AssembledTriangles& triangles, gpu::RasterOptions options = {});
     gpu::RasterStats draw(std::span<const gpu::ShadedVertex> vertices) { return draw(assemble(vertices)); }
 

@@ -3,5 +3,6 @@
 
 #include "frontend/multiplayer/view.h"
 
-/// Hosted here. Of its three offers the second is full, and the third has neither name nor icon.
+/// A room that is hosted here. Of its three offers the second is full, and the third has neither name nor
+/// icon.
 frontend::RoomView made_up_room();

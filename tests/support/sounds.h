@@ -12,5 +12,5 @@ f64 amplitude_at(std::span<const core::StereoSample> samples, f64 sample_rate, f
 /// The peak of the left channel's spectrum, searched up to 2,000 Hz in steps of 4.
 f64 strongest_frequency(std::span<const core::StereoSample> samples, f64 sample_rate);
 
-/// As "<name>.wav", where `keep_file` puts it.
+/// Keeps the sound as "<name>.wav", where `keep_file` puts it.
 void keep_sound(std::string_view name, std::span<const core::StereoSample> samples, f64 sample_rate);

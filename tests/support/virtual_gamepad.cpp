@@ -22,7 +22,7 @@ VirtualGamepad::~VirtualGamepad() {
 
 void VirtualGamepad::set(Button button, bool down) {
     SDL_SetJoystickVirtualButton(joystick, button, down);
-    // Or a press and its release before the next poll would be nothing.
+    // Without this, a press and its release before the next poll would go unnoticed.
     SDL_UpdateJoysticks();
 }
 

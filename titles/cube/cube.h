@@ -10,7 +10,7 @@ extern const u32 face_colors[FACE_COUNT];
 
 void create_cube(void);
 
-/// Onto the top screen, with its mirror image in the floor.
+/// Draws the cube onto the top screen, with its mirror image in the floor.
 void draw_cube(Vec4 attitude, float height);
 
 /// 1 when the face looks straight at the eye, -1 when straight away.

@@ -14,15 +14,15 @@ static inline float clamp(float value, float low, float high) {
 /// 0 up to `from`, 1 from `to` on, and a gentle curve between them.
 float smooth_step(float from, float to, float value);
 
-/// From 0xRRGGBB.
+/// The colour 0xRRGGBB as a vector.
 Vec4 color_vector(u32 color, float alpha);
 
 Vec4 normalized(Vec4 vector);
 
-/// About an axis of length 1.
+/// The rotation about an axis of length 1.
 Vec4 rotation(float x, float y, float z, float turns);
 
-/// `second` after `first`.
+/// The rotation that does `first` and then `second`.
 Vec4 combined(Vec4 second, Vec4 first);
 
 Vec4 rotated(Vec4 by, Vec4 point);

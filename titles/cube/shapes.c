@@ -30,7 +30,7 @@ static void add_triangle(Shapes* shapes, Vertex a, Vertex b, Vertex c) {
     shapes->vertices[shapes->count++] = c;
 }
 
-/// Between the edges a-b and c-d, each of one colour.
+/// Fills the area between the edges a-b and c-d, each of which has one colour.
 static void add_band(Shapes* shapes, Point a, Point b, Vec4 first, Point c, Point d, Vec4 second) {
     add_triangle(shapes, vertex(a, first), vertex(b, first), vertex(d, second));
     add_triangle(shapes, vertex(a, first), vertex(d, second), vertex(c, second));

@@ -8,7 +8,7 @@ void use_save_data(void);
 void list_contents(void);
 /// Puts the console's own archives on the SD card.
 void copy_system_archives(void);
-/// As free titles do before they play a sound.
+/// Looks for the firmware as free titles do before they play a sound.
 void find_sound_firmware(void);
 void read_side_by_side(void);
 void share_a_file(void);

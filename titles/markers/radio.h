@@ -8,7 +8,7 @@ enum { STATUS_NOT_CONNECTED = 3 };
 
 /// The host whose network is wanted, and the passphrase. The system tells a Download Play child both.
 typedef struct {
-    /// All ones for anybody's.
+    /// The host's address; all ones stand for any host.
     u8 host[6];
     char passphrase[10];
 } Invitation;
@@ -31,7 +31,7 @@ bool join_network(const Invitation* invitation);
 /// Fills `status` when the service has signalled a change.
 bool take_status_change(RadioStatus* status);
 
-/// Of ten letters at most; it holds until the next call.
+/// The node's name, of ten letters at most. The text holds until the next call.
 const char* node_name(u32 node);
 
 void broadcast(const void* data, u32 size);

@@ -12,6 +12,6 @@ typedef struct {
 /// Tells the console of the executable's own imports and exports.
 void start_loader(const RomFs* romfs, u32 address);
 
-/// With auto link, and without the tables that only loading needs.
+/// Loads a module with auto link, and without the tables that only loading needs.
 Result load_module(const RomFs* romfs, const char* path, u32 address, Variables* variables);
 void unload_module(u32 address);

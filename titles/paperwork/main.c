@@ -33,7 +33,7 @@ static void use_applets(Handle apt) {
     print("no applet is left\n");
 }
 
-/// As titles do that check on the GPU.
+/// Reads the registers as titles do that check on the GPU.
 static void read_gpu_registers(void) {
     enum { FILL_RANGE = 0x400010 };
     static const u32 written[2] = {0x11111111, 0x22222222};

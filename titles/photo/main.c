@@ -21,7 +21,7 @@ enum { FIRST_PORT = 1, FIRST_CAMERA = 1, FIRST_CONTEXT = 1 };
 enum { SCREEN_PIXELS = TOP_SCREEN_WIDTH * SCREEN_HEIGHT, ROOM_FOR_PHOTOS = 8 << 20 };
 
 typedef struct {
-    /// Of the buffer, in bytes.
+    /// The size of the picture's buffer, in bytes.
     u32 size;
     u16 width, height;
     u8 format, flip, effect, trimming;

@@ -50,7 +50,7 @@ static void poll_either(void) {
     }
 }
 
-/// As a title does that was never given its event.
+/// Waits as a title does that was never given its event.
 static void poll_nothing(void) {
     while (!flag) svc_wait_synchronization(0, FOREVER);
 }

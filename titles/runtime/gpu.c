@@ -56,11 +56,11 @@ static void add_command(u32 id, const u32* values, u32 count, bool consecutive) 
     list_length += (count + 2) & ~1u;
 }
 
-/// To consecutive registers.
+/// Writes the values to consecutive registers, from `id` on.
 #define WRITE_FROM(id, ...)                                                                                  \
     add_command(id, (const u32[]){__VA_ARGS__}, COUNT_OF(((u32[]){__VA_ARGS__})), true)
 
-/// All to one register.
+/// Writes all the values to one register.
 static void stream(u32 id, const u32* values, u32 count) {
     for (u32 done = 0; done < count; done += MAX_COMMAND_VALUES)
         add_command(id, values + done, count - done < MAX_COMMAND_VALUES ? count - done : MAX_COMMAND_VALUES,
@@ -73,7 +73,7 @@ static u32 bits_of(float value) {
     return bits;
 }
 
-/// Cut down to one of the GPU's short formats; what is too small for it becomes 0.
+/// The value in one of the GPU's short formats. What is too small for the format becomes 0.
 static u32 short_float(float value, u32 exponent_bits, u32 mantissa_bits) {
     const u32 bits = bits_of(value);
     const i32 exponent = (i32)(bits >> 23 & 0xFF) - 128 + (1 << (exponent_bits - 1));

@@ -31,7 +31,7 @@ typedef struct {
 void open_input(void);
 void close_input(void);
 
-/// Until the service has written the next frame's input.
+/// Waits until the service has written the next frame's input.
 void wait_for_input(void);
 
 Input read_input(void);

@@ -17,7 +17,8 @@ typedef enum { SAMPLES_PCM8, SAMPLES_PCM16, SAMPLES_ADPCM } SampleFormat;
 void open_sound(void);
 void close_sound(void);
 
-/// While an applet or the home menu is in front, it has the sound processor.
+/// These two give the sound processor up and take it back. An applet or the home menu has it while it is in
+/// front.
 void sleep_sound(void);
 void wake_sound(void);
 

@@ -6,7 +6,7 @@ enum { urgent = 0x20, main_priority = 0x30, ticks_per_ms = TICKS_PER_SECOND / 10
 
 static Handle lock;
 static volatile u32 messages;
-/// Of all results that do not depend on the exact time.
+/// A digest of all results that do not depend on the exact time.
 static volatile u32 digest;
 
 static void report(const char* scene, u64 tick, u32 result) {
@@ -45,7 +45,7 @@ static void join(Handle thread) {
     svc_close_handle(thread);
 }
 
-/// From waits too short to be skipped to ones that span several frames.
+/// The waits go from ones too short to be skipped to ones that span several frames.
 static void wait_plainly(void) {
     for (u32 ticks = 100; ticks < 60 * ticks_per_ms; ticks = ticks * 7 / 2) {
         report("ARM", wait_until(svc_get_system_tick() + ticks), ticks);

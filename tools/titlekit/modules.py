@@ -175,7 +175,7 @@ class _Linker:
 
 
 def _take_addend(contents: bytearray, at: int, kind: int) -> int:
-    """What the assembler left there; only the rest of the word, which the loader keeps, stays."""
+    """Gives the addend that the assembler left in the word, and leaves there only what the loader keeps."""
     if kind == _R_THM_CALL:
         return thumb_addend(contents, at)
     if kind in (_R_CALL, _R_JUMP24):

@@ -61,7 +61,7 @@ def _differences(source: bytes, target: bytes) -> Iterator[tuple[int, int]]:
 
 
 def _bps_actions(source: bytes, target: bytes) -> Iterator[tuple[int, int, int]]:
-    """Kind, where the bytes come from, and how many."""
+    """For each action: its kind, where the bytes come from, and how many."""
     position = literals = 0
     while position < len(target):
         kind, start, length = _best_match(source, target, position)

@@ -30,7 +30,7 @@ struct ImageLimits {
 Result<Image> decode_image(std::span<const u8> bytes, ImageLimits limits = {});
 Result<Image> read_image(const std::filesystem::path& path, ImageLimits limits = {});
 
-/// For callers that take no other format.
+/// Reads a PNG file and no other format.
 Result<Image> decode_png(std::span<const u8> bytes, ImageLimits limits = {});
 
 /// Pixels as an `Image` holds them.

@@ -63,8 +63,8 @@ Module module_at(void* address) {
 
 #ifdef MORVEK_HAS_LIBBACKTRACE
 
-/// Called for the innermost inlined function first. The last call is for the real function, and its place
-/// stays.
+/// libbacktrace calls this for each function that was inlined at the address, the innermost first, and at
+/// last for the real function. Only the last text is kept.
 int note_place(void* place, uintptr_t, const char* file, int line, const char* function) {
     if (!file || !function) return 0;
     const std::unique_ptr<char, void (*)(void*)> readable(

@@ -7,7 +7,7 @@
 
 namespace base {
 
-/// Once, on the main thread, after `install_logger`.
+/// Call this once, on the main thread, after `install_logger`.
 void install_panic_hook();
 
 /// While it lives, its thread has room to report an overflow of its own stack. `start_thread` gives each

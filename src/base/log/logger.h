@@ -15,14 +15,14 @@ void install_logger();
 /// The process's journal. It is never destroyed, so a thread may log, or crash, while the program ends.
 Journal& journal();
 
-/// A line of its own on standard error, after those of the log. The caller does not wait until somebody reads
-/// it.
+/// Prints the line to standard error, after those of the log. Does not wait until somebody reads it.
 void print_error(std::string line);
 
-/// Waits for the log's file and for standard error, for a moment each. The program's end does so by itself.
+/// Waits until the log's lines have reached its file and standard error, but for each at most this long. The
+/// program does this by itself when it ends.
 void flush_log(std::chrono::milliseconds patience = std::chrono::milliseconds{250});
 
-/// Writes a crash's line after all that waits, and the backtrace to the file alone.
+/// Logs a crash: the line after all those that still wait to be written, and the backtrace to the file alone.
 void log_crash(std::string_view line, std::string (*backtrace)());
 
 /// Seconds since the logger was installed.

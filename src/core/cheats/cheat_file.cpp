@@ -22,7 +22,7 @@ std::string meaning_of(std::string_view raw_line) {
 }
 
 struct Section {
-    /// With their line ends.
+    /// Each line still has its line end.
     std::vector<std::string_view> lines;
 
     bool has_code() const {

@@ -49,7 +49,7 @@ void write_reply(CommandBuffer request, ResultCode result, std::span<const u32> 
 void answer_unknown(IpcState& ipc, CommandBuffer request, u32 header, const Refusal* refusal) {
     if (count_unhandled(ipc, request)) log_unknown(request, header, refusal);
     if (refusal) return reply_result(request, refusal->result);
-    // With zeros behind the result, or the title would read its own arguments as output.
+    // Zeros follow the result, or the title would read its own arguments as output.
     request.write({ipc_header(request.command, 1, 0), 0, 0, 0, 0, 0, 0, 0});
 }
 

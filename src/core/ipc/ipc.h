@@ -52,7 +52,7 @@ constexpr u32 static_buffer_descriptor(u32 size, u32 index) {
 
 /// Whom a request is for.
 struct IpcTarget {
-    /// Of the session's service, or of the port. It lasts as long as the request.
+    /// The name of the session's service, or of the port. It lasts as long as the request.
     std::string_view name;
     /// `ClientSession::session_id`; 0 for a port.
     u32 session_id = 0;

@@ -85,7 +85,7 @@ u32 process_info(const SystemCall& call, ProcessInfo info) {
     return 0;
 }
 
-/// As 64 bits in r2:r1.
+/// Returns the value to the title as 64 bits, in r2:r1.
 ResultCode answer_with(const SystemCall& call, u32 value) {
     call.r[1] = value;
     call.r[2] = 0;

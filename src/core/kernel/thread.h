@@ -86,7 +86,8 @@ struct ThreadRecord {
     bool hint_recorded = true;
 
     bool runnable() const { return state == ThreadState::running || state == ThreadState::ready; }
-    /// For threads of the same rank. One that was interrupted goes on before the others get their turn.
+    /// Whether this thread comes before another of the same rank. One that was interrupted goes on before the
+    /// others get their turn.
     bool is_before(const ThreadRecord& other) const {
         if (fresh_slice != other.fresh_slice) return other.fresh_slice;
         return fresh_slice ? place_in_line < other.place_in_line : slice_start > other.slice_start;

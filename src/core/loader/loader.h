@@ -41,9 +41,9 @@ struct DlcTitle {
 
 /// Digests by which a title is told from others with its id, and from its own other editions.
 struct Edition {
-    /// Of the dump's own code, whatever an update or a mod makes of it.
+    /// The digest of the dump's own code, whatever an update or a mod makes of it.
     u64 code = 0;
-    /// Of the tables of its RomFS, and of its update's. 0 where there is none.
+    /// The digests of the tables of its RomFS and of its update's. 0 where there is none.
     u64 files = 0;
     u64 update_files = 0;
 };

@@ -100,7 +100,7 @@ base::Result<std::unique_ptr<RoomConnection>> room_connect(std::string_view addr
                                                            std::string password,
                                                            const std::stop_token& stop = {});
 
-/// In the room's order; empty until the room has sent its first list.
+/// The members in the room's order. Empty until the room has sent its first list.
 std::vector<Member> room_members(const RoomConnection& connection);
 
 /// Empty says that no game runs.

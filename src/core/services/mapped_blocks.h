@@ -1,5 +1,5 @@
-// Some services write into a memory block of theirs where the title has mapped it, and must learn where that
-// is.
+// Some services write into their own shared memory at the address where the title has mapped it. They learn
+// of that address here.
 #pragma once
 
 #include "base/types.h"

@@ -15,11 +15,11 @@ struct MicSampling {
     u8 rate = 0;
     /// The buffer within the block, in bytes.
     u32 offset = 0, size = 0;
-    /// Otherwise sampling stops when the buffer is full.
+    /// Whether a full buffer is filled again from its start. If not, sampling stops.
     bool looped = false;
-    /// Of the next byte, from the buffer's start.
+    /// Where the next byte goes, counted from the buffer's start.
     u32 position = 0;
-    /// In cycles.
+    /// When the next sample is due, in cycles.
     u64 next_sample = 0;
 };
 

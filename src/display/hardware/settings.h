@@ -30,7 +30,7 @@ struct RendererSettings {
 
     u32 max_image_size = 0;
     f32 max_lod_bias = 0;
-    /// For ranges of the upload ring; at least 16.
+    /// How ranges of the upload ring must be aligned; at least 16.
     u64 uniform_alignment = 16;
     u64 storage_alignment = 16;
 

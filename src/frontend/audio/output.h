@@ -23,7 +23,8 @@ void audio_output_open(AudioOutput& output);
 /// Once a frame, also without samples: that keeps the stretcher going.
 void audio_push_samples(AudioOutput& output, std::span<const core::StereoSample> samples);
 
-/// No sound will come for a while: the device waits for a full queue, and running dry does not count.
+/// Call this when no sound will come for a while. The device then waits for a full queue, and running dry
+/// does not count.
 void audio_reset(AudioOutput& output);
 
 /// Does what `audio_reset` does, and drops all that was not played yet.

@@ -5,8 +5,8 @@
 
 namespace frontend {
 
-/// From the command line and the settings in force for this boot. What only a title's files can tell, its
-/// region and its extras, keeps its default.
+/// The configuration by the command line and the settings in force for this boot. The region and the extras,
+/// which only a title's files can tell, keep their defaults.
 core::BootConfig boot_config_from_app(const App& app, const Settings& in_force);
 
 /// The folder of the saves and the SD card.

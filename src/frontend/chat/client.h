@@ -15,7 +15,7 @@
 namespace frontend {
 
 struct ChatTimes {
-    /// For connecting, for each write, and for the answer to the subscription.
+    /// How long connecting may take, and each write, and the answer to the subscription.
     Duration patience = std::chrono::seconds(3);
     /// A history without an end mark ends after this.
     Duration history = std::chrono::milliseconds(450);

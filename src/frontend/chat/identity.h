@@ -14,7 +14,7 @@ struct ChatIdentity {
     std::string game;
 };
 
-/// From the environment where it says so, and cleaned of what the relay's lines cannot carry.
+/// Takes what the environment sets, and removes what the relay's lines cannot carry.
 ChatIdentity choose_chat_identity(std::string_view nickname, const std::filesystem::path& program_file);
 
 } // namespace frontend

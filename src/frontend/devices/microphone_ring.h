@@ -12,7 +12,7 @@ namespace frontend {
 struct MicrophoneRing {
     /// Mono, the oldest first; one second of it at most.
     std::deque<f32> samples;
-    /// The device's; 0 until it has been found.
+    /// The device's rate; 0 until the device has been found.
     f64 rate = 0;
     /// Where the next sample is read, counted from the oldest.
     f64 position = 0;

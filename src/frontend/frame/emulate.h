@@ -7,7 +7,7 @@ namespace frontend {
 
 struct App;
 
-/// A game must be running. When the title exits or faults in this frame, none is afterwards.
+/// A game must be running. If the title exits or faults in this frame, no game runs afterwards.
 void emulate_frame(App& app, core::PadInput input);
 
 } // namespace frontend

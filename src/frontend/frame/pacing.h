@@ -9,7 +9,7 @@
 
 namespace frontend {
 
-/// One frame of the console's, of which a second has 59.83.
+/// How long a frame of the console lasts: it shows 59.83 in a second.
 inline constexpr Duration frame_period{16'713'680};
 
 /// The times of something that happens once a frame, since the rates were last worked out.
@@ -75,13 +75,14 @@ void note_presentation(Pacing& pacing, Instant start, Instant end);
 
 /// When to show a picture so that pictures come at even distances, although frames do not all cost the same:
 /// at the time by which all of the last second's pictures were ready. This is half a period from now at most,
-/// and before the next frame. For a frame that is not late.
+/// and before the next frame. Call it only for a frame that is not late.
 Instant time_to_show(Pacing& pacing, Instant now);
 
 /// Waits until half a period after the `first` picture, as exactly as it can, or until the next frame is due.
 void wait_for_half_frame(const Pacing& pacing, const HostClock& clock, Instant first);
 
-/// Gives the frames a second once `frames` has counted for half a second. The count then starts again.
+/// The rate in frames per second, once `frames` has been counted for half a second. The count then starts
+/// again.
 std::optional<f32> take_rate(u32& frames, Instant& since, Instant now);
 
 } // namespace frontend

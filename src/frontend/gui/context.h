@@ -30,7 +30,7 @@ struct Context {
     std::optional<Instant> last_frame;
     /// In points, as of the last event.
     ImVec2 cursor{-FLT_MAX, -FLT_MAX};
-    /// The toolkit only borrows what it pastes.
+    /// The text that is pasted last, kept here because the toolkit only borrows it.
     std::string pasted;
     std::map<ImGuiID, RowHeights> lists;
     /// The windows that the user has moved or resized, with the size that the screen had.

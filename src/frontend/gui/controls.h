@@ -65,7 +65,7 @@ void form_label(std::string_view text);
 
 // Fields
 
-/// Can be dragged sideways, by a quarter for each point, or clicked and typed into.
+/// The number can be typed, or dragged sideways: it changes by a quarter for each point.
 bool number_field(std::string_view name, u32& value, Range range, f32 width = fill);
 
 struct FieldLook {
@@ -82,7 +82,7 @@ struct FieldLook {
     /// Whether the field gets the keyboard in this frame. If its text has changed meanwhile, all of it is
     /// selected.
     bool takes_focus = false;
-    /// Otherwise Enter leaves the field.
+    /// Whether the field keeps the keyboard when Enter is pressed.
     bool keeps_focus = false;
 };
 

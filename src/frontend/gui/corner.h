@@ -12,7 +12,7 @@ struct CornerLook {
     ImVec2 distance;
     /// The width at which rows end. The area is only as large as its content.
     f32 max_width = 0;
-    /// Otherwise clicks go to what lies under it.
+    /// Whether the area takes clicks. If not, they go to what lies under it.
     bool takes_input = true;
 };
 
@@ -26,7 +26,7 @@ struct FrameLook {
     Color stroke = color::none;
     f32 stroke_width = 1;
     f32 rounding = control_rounding;
-    /// Otherwise the frame is only as wide as its content.
+    /// Whether the frame fills the row. If not, it is only as wide as its content.
     bool fills_row = false;
 };
 

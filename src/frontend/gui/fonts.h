@@ -8,7 +8,7 @@
 
 namespace frontend::gui {
 
-/// By `Face`. Letters are made when they are first shown, at any size.
+/// The fonts, indexed by `Face`. Letters are made when they are first shown, at any size.
 using Fonts = std::array<ImFont*, 4>;
 
 Fonts load_fonts(ImFontAtlas& atlas);

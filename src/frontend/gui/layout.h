@@ -45,8 +45,8 @@ bool closed_by_escape();
 /// anyway.
 void bring_to_front(std::string_view name);
 
-/// Call this at a frame's end. It sets the window in front off from all behind it, whose controls then take
-/// no click.
+/// Call this at a frame's end. It darkens everything behind the window in front, and keeps clicks from the
+/// controls there.
 void dim_covered_windows();
 
 /// Darkens the console's screens.
@@ -67,7 +67,7 @@ ImVec2 screen_size();
 
 // Rows
 
-/// The width that is left of the row.
+/// The width that is still free in the row.
 f32 room();
 
 void beside(f32 distance = spacing.x);

@@ -8,7 +8,7 @@ struct ImDrawData;
 
 namespace frontend::gui {
 
-/// After `TextureStore::take_changes`, which gives new textures their ids.
+/// Call this after `TextureStore::take_changes`, which gives new textures their ids.
 std::vector<display::OverlayMesh> meshes_of(const ImDrawData& frame, Canvas canvas);
 
 } // namespace frontend::gui

@@ -9,13 +9,13 @@ namespace frontend::gui {
 
 f32 line_height(TextStyle style);
 
-/// On one line.
+/// The width of the text on one line.
 f32 text_width(std::string_view text, TextStyle style = {});
 
-/// With its lines broken at `max_width`.
+/// The size of the text when its lines are broken at `max_width`.
 ImVec2 text_size(std::string_view text, TextStyle style, f32 max_width);
 
-// These take a place in the layout. Without a width, they have what is left of the row.
+// These take a place in the layout. Without a width, they get all that is still free in the row.
 
 /// A paragraph.
 void text(std::string_view text, TextStyle style = {}, f32 width = 0);

@@ -38,7 +38,7 @@ public:
     /// longest ago, so all share one texture, however many games or offers there are.
     TextureRegion place_icon(const IconPixels& pixels);
 
-    /// After a frame: all that the presenter has to know, but for the meshes.
+    /// Called after a frame. Gives all that the presenter has to know, but for the meshes.
     display::OverlayFrame take_changes();
 
 private:

@@ -33,7 +33,7 @@ struct Fills {
 namespace color {
 inline constexpr Color none = 0, white = rgba(255, 255, 255);
 
-// From the back to the front.
+// Surfaces, from the back to the front.
 inline constexpr Color backdrop = rgba(19, 21, 26);
 inline constexpr Color bar = rgba(27, 30, 37);
 inline constexpr Color window = rgba(32, 36, 44);
@@ -100,7 +100,7 @@ inline constexpr ImVec2 window_padding{16, 14};
 /// Between a window and the edge of the screen.
 inline constexpr f32 screen_margin = 8;
 
-/// As a width: all that is left of the row.
+/// As a width, this means all that is still free in the row.
 inline constexpr f32 fill = -1;
 
 /// The toolkit sizes a font from its ascent to its descent, which in ours is this much of the em.

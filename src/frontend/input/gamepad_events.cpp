@@ -22,8 +22,8 @@ void press_escape(App& app) {
     }
 }
 
-/// What the console gets from this button. It goes together with the sticks, since a deflected left one lets
-/// go of the directional pad.
+/// What the console gets from this button while the sticks are as they are: a deflected left one lets go of
+/// the directional pad.
 core::PadInput press_of(platform::GamepadButton button, const Gamepads& gamepads) {
     const platform::GamepadState alone{platform::GamepadState::bit_of(button)};
     const core::PadInput press = map_gamepad_to_pad({&alone, 1}, gamepads.pad_bindings, {});

@@ -36,7 +36,7 @@ struct HeldInput {
     CursorPoint cursor;
     /// The left button is down to touch the bottom screen.
     bool touch_button = false;
-    /// The right button is down to tilt the console, since the cursor was at `drag_origin`.
+    /// The right button is down to tilt the console. The drag began at `drag_origin`.
     bool tilt_drag = false;
     CursorPoint drag_origin;
     /// The fast-forward key.

@@ -1,4 +1,4 @@
-// The keyboard as the console's controls, by itself and with all the others.
+// Turns held keys into the console's controls, and adds those of the mouse and the gamepads.
 #pragma once
 
 #include "core/pad_input.h"

@@ -67,7 +67,7 @@ JobState read_job_status(const RecompileJob& job);
 /// Neither done nor failed.
 bool is_active(const JobState& state);
 
-/// The title's, or null.
+/// The title's recompile, or null.
 const RecompileJob* find_job(std::span<const RecompileJob> jobs, u64 title_id);
 
 bool asks_for(std::span<const RecompileRequest> requests, u64 title_id);

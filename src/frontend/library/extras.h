@@ -37,7 +37,8 @@ struct GameExtras {
     std::vector<Refused> encrypted;
 };
 
-/// The newest update stays, or the first of equals; the last Download Play program; all add-on content.
+/// Adds an extra to the game's. Only the newest update is kept, and of equal ones the first. Of Download Play
+/// programs the last is kept, and of add-on content all.
 void attach_extra(GameExtras& extras, ExtraTitle extra);
 void attach_extra(GameExtras& extras, Refused extra);
 

@@ -130,7 +130,8 @@ void attach_extras(ScanResult& result, const std::vector<ExtraTitle>& extras,
     std::ranges::move(unusable, std::back_inserter(result.entries));
 }
 
-/// Games first; by name whatever its case; equals as they were found.
+/// Puts games first and sorts by name, whatever its case. Equal names stay in the order in which they were
+/// found.
 std::vector<LibraryEntry> in_library_order(std::vector<LibraryEntry> entries) {
     std::vector<std::tuple<bool, std::string, size_t>> keys;
     for (size_t i = 0; i < entries.size(); ++i)

@@ -35,7 +35,7 @@ struct LibraryEntry {
 struct ScanResult {
     /// Games by their names, then the files with a problem.
     std::vector<LibraryEntry> entries;
-    /// With or without their game.
+    /// The Download Play programs in the folder, whether or not their game is there.
     std::vector<ExtraTitle> download_play_programs;
     /// Whether the folder has others in it, which were not searched.
     bool has_folders = false;

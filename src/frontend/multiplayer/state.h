@@ -39,7 +39,7 @@ struct Multiplayer {
     /// The first title waits for a room that the environment names, since it may look for one at once.
     bool holds_title = false;
 
-    /// While the player is in a room and no game runs.
+    /// Set while the player is in a room and no game runs.
     std::unique_ptr<core::DlpGuest> dlp_guest;
     WantedChild wanted;
 };

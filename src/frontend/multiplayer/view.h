@@ -40,9 +40,9 @@ using DownloadPlayView = std::variant<std::vector<OfferRow>, DownloadView>;
 struct RoomView {
     std::string name;
     std::vector<MemberRow> members;
-    /// When the room was opened here.
+    /// Set if the room was opened here.
     std::optional<u16> hosted_port;
-    /// While no game runs.
+    /// Set while no game runs.
     std::optional<DownloadPlayView> download_play;
 };
 

@@ -40,7 +40,7 @@ std::optional<SettingsFile> known;
 /// What the disk's thread writes next, or has tried to write in vain.
 base::Guarded<std::optional<SettingsFile>> unsaved;
 
-/// For the window, about a file that was found unreadable while the program ran.
+/// Messages for the window about a settings file that was found unreadable while the program ran.
 const base::Channel<std::string> untold;
 
 void warn_not_saved(const std::filesystem::path& path, std::string_view reason) {

@@ -45,7 +45,7 @@ struct JoinRoom {};
 /// Also closes a room that was opened here.
 struct LeaveRoom {};
 struct JoinDownloadPlay {
-    /// Among the offers that the window shows.
+    /// The offer's position in the window's list.
     size_t row = 0;
 };
 struct LeaveDownloadPlay {};
@@ -65,7 +65,7 @@ struct KeyboardAnswer {
     size_t button = 0;
 };
 struct SetCheatEnabled {
-    /// Among all cheats, the built-in ones included.
+    /// The cheat's position among all, the built-in ones included.
     size_t index = 0;
     bool enabled = false;
 };
@@ -87,7 +87,8 @@ using Any =
 
 using UiCommand = ui_command::Any;
 
-/// A failure becomes the message. A command that needs a running game does nothing without one.
+/// If the command fails, the menus show the reason as their message. A command that needs a running game does
+/// nothing without one.
 void run_ui_command(App& app, const UiCommand& command);
 
 } // namespace frontend

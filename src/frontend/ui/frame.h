@@ -59,9 +59,9 @@ struct UiFrame {
     bool paused = false;
     /// Null unless the title waits for text.
     const core::KeyboardRequest* keyboard_request = nullptr;
-    /// While the menu is open and the chosen slot holds a state.
+    /// Set while the menu is open and the chosen slot holds a state.
     std::optional<std::string> state_slot_age;
-    /// While the cheats' window is open.
+    /// Set while the cheats' window is open.
     std::optional<std::vector<CheatRow>> cheat_rows;
 
     // What the hooks want shown over the game.
@@ -71,7 +71,7 @@ struct UiFrame {
     f32 bottom_scale = 1;
     std::optional<std::string> corner_text, banner_text;
 
-    /// While in a room, with the multiplayer window open.
+    /// Set while the player is in a room and the multiplayer window is open.
     std::optional<RoomView> room_view;
     bool joining_room = false;
 

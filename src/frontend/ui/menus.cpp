@@ -24,7 +24,8 @@ void show_menus(UiFrame& frame) {
         show_library(frame);
     }
 
-    // Before what may lie over it: a window that closes still takes the keyboard for the rest of the frame.
+    // This comes before what may lie over it: a window that closes still takes the keyboard for the rest of
+    // the frame.
     if (frame.keyboard_request) show_keyboard(frame);
     if (ui.settings_open) show_and_apply(frame, show_settings);
     if (!ui.settings_open) ui.binding_key = ui.binding_button = std::nullopt;

@@ -10,7 +10,7 @@ namespace {
 constexpr u32 gas_density = 1, shadow_depth = 3;
 constexpr u32 gas_mode = 7; ///< a value of the field that chooses fog
 
-/// Of texture unit 0.
+/// The kinds of texture that only unit 0 has, as its parameters number them.
 enum TextureKind : u32 { cube = 1, shadow = 2, shadow_cube = 4 };
 
 bool samples(const Registers& registers, TextureKind kind) {

@@ -1,5 +1,5 @@
-// Warns once a title of each drawing feature that the title uses and that is not implemented. The draw goes
-// on without it.
+// Logs a warning for each drawing feature that the title uses and that is not implemented, once per title.
+// The draw goes on without it.
 #pragma once
 
 #include "gpu/registers.h"

@@ -134,8 +134,8 @@ bool may_go_anywhere(const DrawOccurrence& draw, const UniformRoles& roles) {
 }
 
 /// Finds the draw of the picture before that has become `now`: the one that would be nearest to it if each
-/// had moved on as before. Where each of them was does not tell: in a row of like things that moves fast, the
-/// nearest would be the wrong one. Null if `now` is new; then it is expected to move like the others.
+/// had moved on as before. Their old positions alone would mislead: in a row of like things that moves fast,
+/// the nearest is the wrong one. Null if `now` is new; then it is expected to move like the others.
 DrawOccurrence* find_match(DrawRecord& before, size_t place, DrawOccurrence& now, const UniformRoles& roles) {
     const FloatUniforms& uniforms = now.uniforms;
     const bool has_twin = place < before.size() && !before[place].used;

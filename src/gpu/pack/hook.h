@@ -1,7 +1,7 @@
-// Every texture passes here when it has been decoded, to be looked up in the title's pack. For the authors of
-// packs it is also listed in the file MORVEK_TEXTURE_HASHES and dumped into the folder MORVEK_DUMP_TEXTURES,
-// enlarged MORVEK_DUMP_SCALE times. Each texture is dumped once in a process, under a name that works in a
-// pack. Any thread may call.
+// Every decoded texture passes here, to be looked up in the title's pack. For the authors of packs, it is
+// also listed in the file that MORVEK_TEXTURE_HASHES names and dumped into the folder that
+// MORVEK_DUMP_TEXTURES names, enlarged MORVEK_DUMP_SCALE times. Each texture is dumped once in a process,
+// under a name that works in a pack. Any thread may call.
 #pragma once
 
 #include "gpu/pack/pack.h"

@@ -126,7 +126,7 @@ struct DecodedInstruction {
         return code < 6 ? static_cast<Comparison>(code) : Comparison::always;
     }
 
-    // Of flow instructions.
+    // Only flow instructions have these fields.
     constexpr u32 target() const { return bits(word, 10, 12); }
     constexpr u32 length() const { return bits(word, 0, 8); }
     constexpr u32 bool_uniform() const { return bits(word, 22, 4); }
@@ -135,7 +135,7 @@ struct DecodedInstruction {
     constexpr bool wanted_y() const { return bit(word, 24); }
     constexpr ConditionJoin join() const { return static_cast<ConditionJoin>(bits(word, 22, 2)); }
 
-    // Of `SetEmit`.
+    // Only `SetEmit` has these fields.
     constexpr u32 emit_vertex() const { return bit(word, 25) ? 2 : bits(word, 24, 1); }
     constexpr bool emit_primitive() const { return bit(word, 23); }
     constexpr bool emit_reversed() const { return bit(word, 22); }

@@ -21,7 +21,7 @@ inline constexpr std::string_view sbc =
     "ctx->c = (uint64_t)a >= (uint64_t)b + !ci; ctx->v = ((a ^ b) & (a ^ r)) >> 31;";
 inline constexpr std::string_view rsc =
     "ctx->c = (uint64_t)b >= (uint64_t)a + !ci; ctx->v = ((b ^ a) & (b ^ r)) >> 31;";
-/// From the shifter's carry `sc`.
+/// Logical instructions take the carry from the shifter, whose carry is `sc`.
 inline constexpr std::string_view logical = "ctx->c = sc;";
 } // namespace flags
 

@@ -19,8 +19,8 @@ bool is_entry(const EmitContext& context, u32 address) {
     return std::binary_search(context.entries.begin(), context.entries.end(), address);
 }
 
-/// The function compares the target with a slot that holds its start. The host switches the function off by
-/// overwriting the slot, so the stale flag is read only on the slower way in.
+/// A call of the function's start is recognised by a slot that holds its address. To switch the function off,
+/// the host overwrites the slot, so the stale flag need only be read when the two differ.
 void write_start_test(std::string& out, const EmitContext& context, u32 start, size_t index) {
     std::string expected = fmt::format("{}recomp_starts[{}]", context.prefix, index);
     if (context.in_module) {

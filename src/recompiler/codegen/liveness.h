@@ -11,9 +11,9 @@
 namespace recompiler {
 
 struct LineStores {
-    /// For a line where somebody else looks at the context: every local that may differ from it.
+    /// Set for a line where somebody else looks at the context: every local that may differ from it.
     std::optional<SlotSet> at_sync;
-    /// For the head of a block, should the budget end there: the locals that may differ and that the
+    /// Set for the head of a block, in case the budget ends there: the locals that may differ and that the
     /// code reads before it writes them. Never r15, which the exit sets itself.
     std::optional<SlotSet> at_budget_exit;
 };

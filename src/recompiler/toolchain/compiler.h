@@ -22,8 +22,8 @@ struct CompilerCommand {
     bool operator==(const CompilerCommand&) const = default;
 };
 
-/// May be empty. Asked often, from several threads, while compilers or the linker run. A false ends them at
-/// once, and a compile or link fails with "stopped".
+/// Says whether to go on; it may be empty. It is asked often, from several threads, while compilers or the
+/// linker run. As soon as it says no, these are ended, and a compile or link fails with "stopped".
 using KeepRunning = std::function<bool()>;
 
 /// A program that takes longer to tell its version does not count as running.
@@ -46,7 +46,7 @@ bool compiler_runs(const CompilerCommand& compiler, const KeepRunning& keep_runn
 enum class CompilerKind : u8 { gcc, zig, other };
 CompilerKind kind_of(const CompilerCommand& compiler, const KeepRunning& keep_running = {});
 
-/// For messages: nothing is quoted.
+/// The command as messages show it: nothing is quoted.
 std::string command_line_text(const CompilerCommand& compiler);
 
 /// The compiler with its own arguments and then `args`.

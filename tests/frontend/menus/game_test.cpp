@@ -458,7 +458,7 @@ TEST_CASE_FIXTURE(Clicking, "a number pad leaves out what is not among its keys"
 
 TEST_CASE("which texts a title accepts") {
     const std::string texts[] = {"", " \u3000", "a", "ab", "abc"};
-    // By `ValidInput`.
+    // For each `ValidInput`, which of the texts it accepts.
     const std::string accepted[] = {"yyyyn", "nyyyn", "nnyyn", "ynyyn", "nynyn"};
     for (u8 mode = 0; mode < std::size(accepted); ++mode) {
         const core::KeyboardRequest request{.max_length = 2, .valid = static_cast<core::ValidInput>(mode)};

@@ -14,7 +14,7 @@ Vec4 mix(const Vec4& a, const Vec4& b, f32 amount) {
     return result;
 }
 
-/// Nothing where the border's colour is used.
+/// The coordinate after wrapping. Nothing where the border's colour is used.
 std::optional<u32> wrap(u32 mode, i64 c, i64 n) {
     if ((mode == 1 || mode == 5) && (c < 0 || c >= n)) return std::nullopt;
     if (mode == 2 || mode >= 6) return (c % n + n) % n;

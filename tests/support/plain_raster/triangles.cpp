@@ -21,7 +21,7 @@ struct Triangle {
         return weights[0] * attribute(v[0]) + weights[2] * attribute(v[2]) + weights[1] * attribute(v[1]);
     }
 
-    /// Of the vertex opposite the edge from `p` to `q`; none outside that edge.
+    /// The weight of the vertex opposite the edge from `p` to `q`. Nothing outside that edge.
     std::optional<f32> weight(int p, int q, i64 px, i64 py) const {
         const i128 e = i128{y[p] - y[q]} * (x[q] - px) + i128{py - y[q]} * (x[p] - x[q]);
         const bool owns_ties = y[p] < y[q] || (y[p] == y[q] && x[p] > x[q]);

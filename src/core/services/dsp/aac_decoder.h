@@ -9,7 +9,7 @@
 
 namespace core {
 
-/// As a frame's header numbers them.
+/// The sample rate and the channels, by the numbers that a frame's header has for them.
 struct AacFormat {
     u32 rate_index = 0, layout = 0;
 

@@ -9,7 +9,7 @@ namespace core {
 enum class DspOutput : u8 { Mono, Stereo };
 
 struct DspMixer {
-    /// The main bus's, then those of the auxiliary ones.
+    /// The volume of the main bus, then those of the auxiliary ones.
     std::array<f32, dsp_bus_count> volumes{};
     std::array<bool, dsp_bus_count - 1> aux_enabled{};
     DspOutput output = DspOutput::Stereo;

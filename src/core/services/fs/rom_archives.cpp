@@ -17,7 +17,7 @@ enum class SelfNcchPath : u32 { romfs = 0, code = 1, exefs = 2, update_romfs = 5
 
 struct TitlePart {
     SelfNcchPath path{};
-    /// Of a file in the ExeFS, such as "icon".
+    /// The name of a file in the ExeFS, such as "icon".
     std::string name = ".code";
 };
 

@@ -129,7 +129,7 @@ struct FsService {
     bool rebind_user_dir(u64 program_id);
 };
 
-/// For all three kinds of session.
+/// Answers the requests of all three kinds of session.
 bool fs_session_handle(System& system, CommandBuffer request, u32 header);
 
 } // namespace core

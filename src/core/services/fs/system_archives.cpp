@@ -72,7 +72,7 @@ Bytes country_details(const Country& country) {
     return bytes;
 }
 
-/// The title expects these files compressed; groups of literals are the least that will do.
+/// The title expects these files compressed. This packs the bytes as they are, in groups of literals.
 Bytes lz_container(const Bytes& payload) {
     constexpr u32 lz_kind = 0x11;
     constexpr size_t group_size = 8;

@@ -48,7 +48,7 @@ struct ButtonEntry {
     std::array<i16, 2> stick;
 };
 
-/// `previous` is what the entry before held, and becomes `held`.
+/// `previous` has the buttons of the entry before, and is set to `held`.
 inline ButtonEntry next_button_entry(u32& previous, u32 held, f32 stick_x, f32 stick_y) {
     const u32 before = std::exchange(previous, held);
     return {held,

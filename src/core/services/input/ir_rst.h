@@ -14,7 +14,7 @@ struct IrRstState {
     /// These two are made together.
     std::optional<ServiceBlock> shared_memory;
     std::optional<ObjectId> update_event;
-    /// In cycles; there while the service is initialised.
+    /// In cycles; set while the service is initialised.
     std::optional<u64> update_period;
     u64 next_update = 0;
     /// The entry that is written next.

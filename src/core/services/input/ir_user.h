@@ -27,7 +27,7 @@ struct IrUserState {
     /// Only a title that shares its receive buffer can be connected.
     std::optional<IrReceiveBuffer> receive_buffer;
     bool connected = false;
-    /// In cycles; there while the title wants reports.
+    /// In cycles; set while the title wants reports.
     std::optional<u64> report_period;
     u64 next_report = 0;
 };

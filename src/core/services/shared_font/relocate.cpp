@@ -15,9 +15,9 @@ constexpr u32 section_count_field = font_start + 16;
 /// Pointers lead to a section's content, behind its magic and size.
 constexpr u32 section_header_size = 8;
 
-// In the sections "FINF" and "TGLP".
+// Where the sections "FINF" and "TGLP" hold pointers.
 constexpr u32 to_sheet_description = 0x10, to_widths = 0x14, to_maps = 0x18, to_sheets = 0x1C;
-// In the content of the sections "CWDH" and "CMAP".
+// Where the content of "CWDH" and of "CMAP" points to the next section of that kind.
 constexpr u32 to_next_widths = 4, to_next_map = 8;
 
 constexpr u32 max_sections_searched = 16, max_chain_length = 256;

@@ -20,7 +20,7 @@ constexpr ResultCode guests_not_ready{0xC8A0AFEA};
 constexpr ResultCode no_guest_to_change{0xC880AFFA};
 constexpr ResultCode no_guest_to_describe{0xC880AFEF};
 
-/// Titles ask at their start whether they are a child, wherever they run.
+/// The one command that is answered outside a room too: titles ask at their start whether they are a child.
 constexpr u16 child_question = 0x000E;
 
 /// The guest that the request's first word names.

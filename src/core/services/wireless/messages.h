@@ -25,7 +25,7 @@ struct Offer {
     u64 size = 0;
     /// How many guests the host has, and how many it takes.
     u8 guests = 0, most = 0;
-    /// Otherwise each guest needs a copy of its own.
+    /// Whether the host sends the child to its guests. If not, each needs a copy of its own.
     bool sends_child = false;
 };
 
@@ -89,7 +89,7 @@ struct DlpReady {};
 struct DlpBegin {
     std::vector<u8> passphrase;
 };
-/// From either side.
+/// A guest leaves, or the host sends it away.
 struct DlpLeave {};
 
 } // namespace wireless
@@ -102,7 +102,7 @@ using WirelessMessage =
 
 bool is_download_play(const WirelessMessage& message);
 
-/// Fails for a message that no room would carry.
+/// Fails if the message is too large for a room.
 base::Result<std::vector<u8>> encode_wireless_message(const WirelessMessage& message);
 
 /// Bytes after the message are ignored.

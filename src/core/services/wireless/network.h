@@ -58,7 +58,7 @@ const Peer* find_node(std::span<const Peer> peers, u16 node_id);
 const Peer* find_station(std::span<const Peer> peers, const MacAddress& mac);
 
 bool is_hosting(const UdsState& uds);
-/// As a client or a spectator.
+/// Whether this console is in a network as a client or a spectator.
 bool has_joined(const UdsState& uds);
 bool is_connected(const UdsState& uds);
 

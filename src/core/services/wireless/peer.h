@@ -16,7 +16,7 @@ inline constexpr size_t node_name_length = 10;
 inline constexpr size_t node_id_offset = 32;
 
 inline constexpr u16 host_node = 1;
-/// As a destination or a filter.
+/// Stands for all nodes, as a destination or in a filter.
 inline constexpr u16 every_node = 0xFFFF;
 inline constexpr u8 max_network_nodes = 16;
 

@@ -25,7 +25,7 @@ struct Runs {
     u32 address = 0;
     u64 size = 0, unit = 1, stride = 1;
 
-    /// From the first byte to the last.
+    /// The distance from the first byte to the end of the last, gaps included.
     u64 extent() const { return size == 0 ? 0 : (size - 1) / unit * stride + std::min(unit, size); }
 
     /// Calls `copy(address, bytes)` for each piece of `bytes`, which begin `offset` bytes into the transfer.
@@ -172,11 +172,12 @@ struct StripLayout {
 
     bool tiles_backwards, in_lines;
     u32 tile_distance;
-    /// From a tile's start, by the line and column of the input.
+    /// `places[line][column]` says where that pixel of an input tile goes, counted from the output tile's
+    /// start.
     std::array<std::array<u32, tile_size>, tile_size> places;
 };
 
-/// The lines from `top` on, up to 8, in the output's order.
+/// Converts up to 8 lines, from `top` on, and puts their pixels in the output's order.
 void convert_strip(const Planes& planes, const Conversion& job, const Y2rParams& params,
                    const StripLayout& layout, u32 top, std::span<u32> strip) {
     const ColorMatrix to_rgb(params.coefficients, params.alpha);

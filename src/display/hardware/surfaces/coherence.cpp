@@ -66,7 +66,7 @@ std::span<const u8> Coherence::read(gpu::GpuMemoryView& view, GuestBytes bytes) 
     return guest_copy;
 }
 
-/// From the first to the last strip in which guest memory has something that the picture lacks.
+/// The rows from the first to the last strip in which guest memory has something that the picture lacks.
 SurfaceRows Coherence::stale_rows(gpu::GpuMemoryView& view, const Surface& surface, SurfaceRows rows) {
     const SurfaceLayout& layout = surface.layout;
     if (!surface.shadow.known()) return layout.all_rows();

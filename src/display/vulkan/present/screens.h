@@ -26,7 +26,7 @@ public:
     void forget_screens();
 
 private:
-    /// For one image, or for both eyes.
+    /// What draws a screen from one image, or from those of both eyes.
     struct Pipelines {
         Owned<VkDescriptorSetLayout> set_layout;
         Owned<VkPipelineLayout> layout;

@@ -17,9 +17,9 @@ constexpr gui::Color good = rgba(16, 232, 152), warning = rgba(255, 178, 40), al
 constexpr gui::TextStyle message_style{12, Face::regular, rgba(240, 246, 255)};
 constexpr gui::TextStyle small_style{10.5f, Face::regular, muted};
 
-/// From the screen's edges, and within the panel.
+/// The distance from the screen's edges, and from the panel's to its content.
 constexpr f32 margin = 10;
-/// Between the parts of a message.
+/// The distance between the parts of a message.
 constexpr f32 word_distance = 4;
 
 struct StatusLine {

@@ -82,7 +82,7 @@ void draw_corner_text(std::string_view text) {
     gui::paint_badge(under_windows(), text, bottom_right, {-margin, -margin});
 }
 
-/// Over the windows too: it often answers a button of the menu.
+/// Drawn over the windows too, since it often answers a button of the menu.
 void draw_notice(std::optional<Notice>& notice, Instant now) {
     constexpr std::chrono::milliseconds lifetime{2500};
     if (notice && now - notice->shown_at >= lifetime) notice.reset();

@@ -12,7 +12,7 @@ namespace {
 
 /// The height of a name, a publisher and the marks. Whatever is lower is centred in it.
 constexpr f32 usual_height = 58;
-/// Around the icon, and after the last action.
+/// The space around the icon, and after the last action.
 constexpr f32 inset = (usual_height - gui::icon_side) / 2;
 
 constexpr size_t max_failure_lines = 2;
@@ -101,7 +101,7 @@ void add_recompile_actions(std::vector<gui::Tool>& actions, UiFrame& frame, cons
                                  recompile_help));
 }
 
-/// From left to right.
+/// The buttons of a game's row, from left to right.
 std::vector<gui::Tool> game_actions_row(UiFrame& frame, const LibraryEntry& entry,
                                         const RecompileState& recompile) {
     if (entry.problem) return {};

@@ -225,7 +225,8 @@ inline Colors quantize_lighting(const Vectors& color, Floats alpha) {
     return {cut(color.x), cut(color.y), cut(color.z), cut(alpha)};
 }
 
-/// Fills the planes of both lighting colours. Those of the bump and shadow textures must be filled.
+/// Fills the planes of both lighting colours. The planes of the bump and shadow textures must be filled
+/// before.
 [[gnu::flatten]] inline void fragment_lighting(const LightingConfig& config, const LightingLuts& tables,
                                                FragmentBatch& batch) {
     for (u32 k = 0, end = batch.vector_count(); k < end; ++k) {

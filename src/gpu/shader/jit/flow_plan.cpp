@@ -211,7 +211,8 @@ private:
         return plan::MaskedSkip{range, target, intern_flow_state({range.end, state.frames}, false)};
     }
 
-    /// Refused instructions count too, so that after one refusal nothing more is masked.
+    /// Whether so many more instructions may run under lane masks. Refused ones count too, so after one
+    /// refusal nothing more is masked.
     bool afford(u32 instructions) { return (masked_instructions += instructions) <= max_masked_instructions; }
 
     const ProgramInfo& program;

@@ -78,7 +78,7 @@ struct LaneBranch {
 using StatePlan = std::variant<plan::Finish, plan::Redirect, plan::LoopEnd, plan::Step, plan::UniformBranch,
                                plan::LaneBranch>;
 
-/// By state; the program starts in state 0.
+/// How the program gets from state to state. The lists are indexed by state; the program starts in state 0.
 struct FlowPlan {
     std::vector<StatePlan> plans;
     std::vector<u32> in_degree;    ///< the start counts as an edge

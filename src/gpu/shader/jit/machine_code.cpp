@@ -365,7 +365,7 @@ private:
     std::map<u32, Label> constants;
     Label start_over, finished;
 
-    // Of the body that is being written.
+    // These belong to the body that is being written.
     Products products = Products::careful;
     std::vector<Label> labels;
     const Block* block = nullptr;

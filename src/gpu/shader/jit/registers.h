@@ -26,7 +26,7 @@ struct MachineStep {
     std::array<Place, 3> operands{};
 };
 
-/// For the nodes of a pruned block.
+/// Gives the nodes of a pruned block their registers and spill slots.
 std::vector<MachineStep> allocate_registers(const std::vector<Node>&);
 
 } // namespace gpu::jit
