@@ -74,6 +74,8 @@ Result<std::string> read_text_file(const std::filesystem::path& path) {
 Result<void> write_file(const std::filesystem::path& path, std::span<const u8> bytes) {
     auto file = open_file(path, "wb");
     TRY(file);
+    // `exit` writes what is left in buffers, also while another thread does.
+    std::setvbuf(file->get(), nullptr, _IONBF, 0);
     return write_and_close(std::move(*file), bytes);
 }
 
@@ -106,6 +108,12 @@ Result<void> replace_file_durably(const std::filesystem::path& path, std::span<c
     TRY(replace_by(write_file_durably, path, bytes));
     std::ignore = write_to_disk(path.parent_path() / ".");
     return {};
+}
+
+size_t read_file_at(const std::filesystem::path& path, u64 offset, std::span<u8> bytes) {
+    const auto file = open_file(path, "rb");
+    if (!file || bytes.empty() || !seek_file(file->get(), offset)) return 0;
+    return std::fread(bytes.data(), 1, bytes.size(), file->get());
 }
 
 Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes) {

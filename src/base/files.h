@@ -57,6 +57,9 @@ Result<void> replace_file(const std::filesystem::path& path, std::span<const u8>
 /// a power cut at any moment.
 Result<void> replace_file_durably(const std::filesystem::path& path, std::span<const u8> bytes);
 
+/// Gives how many bytes were read: fewer at the end of the file, and none if it cannot be read.
+size_t read_file_at(const std::filesystem::path& path, u64 offset, std::span<u8> bytes);
+
 /// Writes into a file that exists, and keeps the rest of it. Succeeds as `write_file` does.
 Result<void> write_file_at(const std::filesystem::path& path, u64 offset, std::span<const u8> bytes);
 
@@ -83,6 +86,9 @@ Result<void> remove_tree(const std::filesystem::path& path);
 /// Fails for a file or folder that is there and that this program may not change. Who else has a file open
 /// makes no difference.
 Result<void> require_write_access(const std::filesystem::path& path);
+
+/// Gives a file the owner, the group and the permissions of another, as far as the system lets this program.
+void copy_access(const std::filesystem::path& from, const std::filesystem::path& to);
 
 /// Creates a folder and all its missing parents; one that exists is fine.
 Result<void> create_folders(const std::filesystem::path& path);

@@ -73,8 +73,18 @@ Result<void> remove_entry(const std::filesystem::path& path) {
 }
 
 Result<void> require_write_access(const std::filesystem::path& path) {
-    if (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return last_system_error();
+    if (path_exists(path) && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0)
+        return last_system_error();
     return {};
+}
+
+void copy_access(const std::filesystem::path& from, const std::filesystem::path& to) {
+    struct stat status;
+    if (stat(from.c_str(), &status) != 0) return;
+    // Only root may give a file away, but most may change its group.
+    if (chown(to.c_str(), status.st_uid, status.st_gid) != 0)
+        std::ignore = chown(to.c_str(), static_cast<uid_t>(-1), status.st_gid);
+    std::ignore = chmod(to.c_str(), status.st_mode);
 }
 
 EntryKind kind_of_entry(const std::filesystem::path& path) {

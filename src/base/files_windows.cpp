@@ -179,6 +179,9 @@ Result<void> require_write_access(const Path& path) {
     return {};
 }
 
+/// A new file has those of its folder.
+void copy_access(const Path&, const Path&) {}
+
 EntryKind kind_of_entry(const Path& path) {
     const DWORD attributes = GetFileAttributesW(path.c_str());
     if (attributes == INVALID_FILE_ATTRIBUTES) return EntryKind::none;

@@ -1,5 +1,5 @@
-// What becomes of a title's save when the program ends at any moment: the tests copy what the disk has then,
-// and start anew from the copy.
+// A title's save when the program ends at any moment: what lies on the disk then is copied, and taken up
+// again.
 #include <map>
 #include <random>
 
@@ -7,11 +7,10 @@
 
 #include "base/bytes.h"
 #include "base/files.h"
+#include "core/saves/save_fields.h"
 #include "core/saves/save_keeper.h"
-#include "core/saves/write_layer.h"
 #include "core/services/fs/host_archive.h"
 #include "core/services/fs/host_paths.h"
-#include "core/state/begun_save.h"
 #include "support/eventually.h"
 #include "support/log_capture.h"
 #include "support/packaged.h"
@@ -22,7 +21,7 @@ using namespace core;
 namespace {
 
 namespace files = std::filesystem;
-/// The contents of every entry by its name. The names of folders end in "/".
+/// Every entry's contents by its name. A folder's end in "/".
 using Contents = std::map<std::string, std::string>;
 
 void add_folder(const HostFolder& save, const std::string& name, Contents& contents) {
@@ -47,7 +46,7 @@ Contents contents_of(const HostFolder& save) {
     return contents;
 }
 
-/// The files as the host has them, with those that lie beside the save.
+/// As the host has them, with what lies beside the save.
 Contents files_in(const files::path& folder) {
     Contents contents;
     std::error_code gone;
@@ -77,7 +76,7 @@ struct Saves : TempFolder {
 
     Contents now() const { return contents_of(folder); }
 
-    /// Copies what the disk has at one moment, although the keeper's thread goes on writing.
+    /// What the disk has at one moment, although the keeper's thread goes on.
     void copy_disk(const files::path& to) const {
         for (Contents before, after{{"", ""}}; before != after;) {
             before = files_in(home);
@@ -95,7 +94,7 @@ struct Saves : TempFolder {
         auto file = host_archive_open_file(folder, name, true);
         return file && host_file_write_at(*file, offset, base::bytes_of(text));
     }
-    /// Tries to make a file larger than the disk has room for.
+    /// More than the disk has.
     bool fill_disk(std::string_view name) {
         auto file = host_archive_open_file(folder, name, true);
         return file &&
@@ -107,19 +106,19 @@ struct Saves : TempFolder {
     void wait_for_disk() {
         REQUIRE(eventually([&] {
             keeper.end_of_frame();
-            return keeper.save().committed.empty();
+            return !keeper.save();
         }));
     }
 };
 
-/// Makes random changes that a title could make.
+/// One that a title could make.
 class RandomChange {
 public:
     explicit RandomChange(u32 seed) : random(seed) {}
 
     u32 below(u32 end) { return random() % end; }
 
-    /// Gives the result code, or what was read.
+    /// The result code, and what was read.
     std::string operator()(const HostFolder& save) {
         const auto name = [&] {
             constexpr std::string_view names[] = {"a", "b", "d", "d/a", "d/b", "d/e", "d/e/a", "f/a"};
@@ -147,7 +146,7 @@ public:
     }
 
 private:
-    /// A size of up to three pages, and often a whole number of them.
+    /// Up to three pages, and often a whole number of them.
     u32 size() { return below(4) == 0 ? below(4) << 16 : below(4) == 0 ? below(3 << 16) : below(5000); }
 
     std::mt19937 random;
@@ -157,8 +156,6 @@ private:
 
 TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and that is what it becomes") {
     const HostFolder plain{path / "plain"};
-    const files::path written = path / "written";
-    WholeSave whole = std::make_shared<SaveLayer>();
     RandomChange change(1), same_change(1), moment(2);
     const LogCapture log;
     for (u32 step = 0; step < 3000; ++step) {
@@ -167,19 +164,11 @@ TEST_CASE_FIXTURE(Saves, "a title cannot tell its save from a plain folder, and 
         REQUIRE(result == same_change(plain));
         if (moment.below(16) == 0) let_frames_pass(1);
         if (moment.below(32) == 0) REQUIRE(now() == contents_of(plain));
-        if (moment.below(32) != 0 || !keeper.is_saving()) continue;
-
+        if (moment.below(64) != 0) continue;
         REQUIRE(keeper.commit());
-        const SaveLayer& layer = *keeper.save().committed.front();
-        REQUIRE(write_layer(layer, written));
-        REQUIRE(contents_of({written}) == contents_of(plain));
-        whole = changed_save(whole, layer);
-        REQUIRE(are_same(*whole, **read_whole_save(written)));
+        wait_for_disk();
+        REQUIRE(contents_of({save}) == contents_of(plain));
     }
-    // Drops what has begun since the last commit. On a slow disk, it would count before the wait is over.
-    keeper.go_on_with({});
-    wait_for_disk();
-    CHECK(contents_of({save}) == contents_of({written}));
 }
 
 TEST_CASE_FIXTURE(Saves, "at any moment the next start finds the last whole save") {
@@ -199,223 +188,237 @@ TEST_CASE_FIXTURE(Saves, "at any moment the next start finds the last whole save
 
 namespace {
 
-/// A save that was committed, and a copy of the disk from before that.
-struct Interrupted : Saves {
-    const files::path disk = path / "disk", other_disk = path / "other disk";
+/// The program has ended while a save went into its folder.
+struct Interrupted : TempFolder {
+    const files::path home = path / "savedata", save = home / "save";
     Contents old, whole;
-    std::shared_ptr<const SaveLayer> layer;
 
-    Interrupted() {
-        const std::string large(200'000, 'o');
-        REQUIRE((write("a", large) && write("b", large) && write("c", "old")));
-        REQUIRE(host_archive_create_dir(folder, "d"));
-        REQUIRE((write("d/a", "old") && write("d/b", "old") && keeper.commit()));
-        old = now();
-        wait_for_disk();
-        copy_disk(disk);
-
-        REQUIRE((write("a", "new", 100'000) && host_archive_delete_file(folder, "b") && write("b", "new")));
-        REQUIRE((host_archive_rename_dir(folder, "d", "e") && write("d", "a file now")));
-        REQUIRE((fill("f", 100'000) && keeper.commit()));
-        whole = now();
-        layer = keeper.save().committed.front();
+    static bool write(const HostFolder& game, std::string_view name, std::string_view text, u64 offset = 0) {
+        auto file = host_archive_open_file(game, name, true);
+        return file && host_file_write_at(*file, offset, base::bytes_of(text));
     }
 
-    bool fill(std::string_view name, u64 size) { return host_archive_create_file(folder, name, size).ok(); }
-
-    /// Makes `other_disk` as the program leaves it when it ends while change number `at` goes into the
-    /// folder.
-    void interrupt(bool has_begun, size_t at = 0) {
-        copy_tree(disk, other_disk);
-        const files::path place = other_disk / "save";
-        JournalFiles journals(place);
-        journals.remove();
-        REQUIRE(journals.write({.number = 7,
-                                .layer = layer,
-                                .before = *read_whole_save(place),
-                                .used = {"/a", "/b", "/c"},
-                                .has_begun = has_begun}));
-        if (!has_begun) return;
-        SaveLayer made;
-        for (const auto& [name, change] : layer->changes) {
-            if (at-- == 0) return write_half(files::path(place) += name, change);
-            made.changes.emplace(name, change);
-            REQUIRE(write_layer(made, place));
+    /// The new save has come as far as this folder, where nothing could be changed.
+    void interrupt(const char* end) {
+        files::remove_all(home);
+        {
+            SaveKeeper first(save);
+            const HostFolder game{save, ArchiveId::save_data, &first};
+            for (const char* name : {"1", "2", "3", "4"}) REQUIRE(host_archive_create_dir(game, name));
+            REQUIRE((write(game, "1/a", std::string(1000, 'o')) && write(game, "2/a", "old")));
+            REQUIRE((write(game, "3/a", "old") && write(game, "4/a", "old") && write(game, "read", "old")));
+            REQUIRE(first.commit());
+            old = contents_of(game);
         }
+        const LogCapture log;
+        {
+            SaveKeeper last(save);
+            const HostFolder game{save, ArchiveId::save_data, &last};
+            REQUIRE(contents_of(game) == old);
+            REQUIRE((write(game, "1/a", "new", 500) && host_archive_delete_file(game, "2/a")));
+            REQUIRE((write(game, "2/b", "new") && host_archive_rename_dir(game, "3", "5")));
+            REQUIRE(
+                (write(game, "3", "a file now") && write(game, "4/a", "new") && write(game, "4/b", "new")));
+            whole = contents_of(game);
+            files::rename(save / end, home / "aside");
+            files::create_directory_symlink(path, save / end);
+            REQUIRE(last.commit());
+        }
+        files::remove(save / end);
+        files::rename(home / "aside", save / end);
+        REQUIRE(has_journals(save));
     }
-    static void write_half(const files::path& place, const SaveChange& change) {
-        const auto* const file = std::get_if<save_change::File>(&change);
-        if (!file || file->pages.empty() || !base::is_file(place)) return;
-        const auto& [index, page] = *file->pages.begin();
-        REQUIRE(
-            base::write_file_at(place, index * file->page_size, std::span(*page).first(page->size() / 2)));
+
+    /// What is kept beside the save.
+    std::pair<std::string, Contents> kept() const {
+        const auto entries = base::list_folder(home);
+        for (const files::path& entry : *entries) {
+            const std::string name = base::path_to_text(entry.filename());
+            if (name.starts_with("save ") && base::is_folder(entry))
+                return {name.substr(5, name.find(' ', 5) - 5), contents_of({entry})};
+        }
+        return {};
     }
 };
 
 } // namespace
 
-TEST_CASE_FIXTURE(Interrupted, "a start that is interrupted anywhere leaves the save to the next one") {
-    interrupt(false);
-    CHECK(next_start(other_disk) == whole);
-    for (size_t at = 0; at <= layer->changes.size(); ++at) {
-        CAPTURE(at);
-        interrupt(true, at);
-        REQUIRE(next_start(other_disk) == whole);
-        CHECK_FALSE(has_journals(other_disk / "save"));
-        CHECK(contents_of({other_disk / "save"}) == whole);
+TEST_CASE_FIXTURE(Interrupted, "a start that is interrupted anywhere leaves the save to the next one" *
+                                   doctest::skip(base::on_windows)) {
+    for (const char* end : {"1", "2", "4"}) {
+        CAPTURE(end);
+        interrupt(end);
+        REQUIRE(next_start(home) == whole);
+        CHECK_FALSE(has_journals(save));
+        CHECK(contents_of({save}) == whole);
+        CHECK(base::list_folder(home)->size() == 3);
     }
 }
 
 TEST_CASE_FIXTURE(Interrupted,
-                  "of an interrupted save and one that somebody puts there, both are kept whole") {
-    const files::path place = other_disk / "save", found = other_disk / "save found 1970-01-01 00.00.00",
-                      interrupted = other_disk / "save interrupted 1970-01-01 00.00.00";
+                  "of an interrupted save and one that somebody puts there, both are kept whole" *
+                      doctest::skip(base::on_windows)) {
     const std::pair<const char*, std::function<void()>> players[] = {
-        {"fewer files", [&] { files::remove(place / "c"); }},
-        {"another file that was being written", [&] { put_file(place / "a", "own"); }},
-        {"nothing where one was being written", [&] { files::remove(place / "a"); }},
-        {"only its start", [&] { files::resize_file(place / "a", 10); }},
-        {"another file", [&] { put_file(place / "c", "own"); }},
-        {"a whole backup", [&] { copy_tree(disk / "backup", place); }},
-        {"none", [&] { files::remove_all(place); }},
+        {"fewer files", [&] { files::remove(save / "read"); }},
+        {"another file in place of one that was written", [&] { put_file(save / "4/a", "own"); }},
+        {"only its start", [&] { files::resize_file(save / "4/a", 1); }},
+        {"another file", [&] { put_file(save / "read", "own"); }},
+        {"a whole backup",
+         [&] {
+             files::remove_all(save);
+             for (const char* name : {"1/a", "2/a", "3/a", "4/a"}) put_file(save / name, "own");
+         }},
+        {"none", [&] { files::remove_all(save); }},
     };
-    put_file(disk / "backup/a", "own");
     for (const auto& [what, put_there] : players) {
-        for (const bool has_begun : {false, true}) {
+        for (const char* end : {"1", "4"}) {
             CAPTURE(what);
-            CAPTURE(has_begun);
-            interrupt(has_begun, 3);
+            CAPTURE(end);
+            interrupt(end);
             put_there();
-            const Contents own = contents_of({place});
-            const bool is_finished = has_begun && !own.empty();
+            const Contents own = contents_of({save});
+            // The folder has a part of the interrupted save.
+            const bool is_finished = *end == '4' && base::is_file(save / "3");
             const LogCapture log;
-            CHECK(next_start(other_disk) == (is_finished ? whole : own));
-            CHECK(contents_of({is_finished ? found : interrupted}) == (is_finished ? own : whole));
-            CHECK_FALSE(has_journals(place));
+            CHECK(next_start(home) == (is_finished ? whole : own));
+            CHECK(kept() ==
+                  std::pair(std::string(is_finished ? "found" : "interrupted"), is_finished ? own : whole));
+            CHECK_FALSE(has_journals(save));
         }
     }
-}
-
-TEST_CASE_FIXTURE(Interrupted,
-                  "a save too large to be compared is not finished where a part of it has gone") {
-    const files::path place = other_disk / "save";
-    copy_tree(disk, other_disk);
-    files::remove(place / "a");
-    const Contents own = contents_of({place});
-    REQUIRE(JournalFiles(place).write({.number = 7, .layer = layer}));
-    const LogCapture log;
-    CHECK(next_start(other_disk) == own);
-    CHECK(*base::read_text_file(other_disk / "save interrupted 1970-01-01 00.00.00/b") == "new");
 }
 
 TEST_CASE_FIXTURE(Saves,
                   "what the title has saved earlier in the evening is its own, though it never reads it") {
     REQUIRE((write("a", "old") && write("b", "old") && keeper.commit()));
     wait_for_disk();
+    REQUIRE((write("b", "new") && keeper.commit()));
     const TempFolder copy;
+    copy_disk(copy / "home");
     const files::path place = copy / "home/save";
-    REQUIRE(eventually([&] {
-        REQUIRE((write("b", "new") && keeper.commit()));
-        copy_disk(copy / "home");
-        return has_journals(place);
-    }));
+    REQUIRE(has_journals(place));
     put_file(place / "a", "backup");
     const LogCapture log;
     CHECK(SaveKeeper(place).take_trouble().has_value());
 }
 
-TEST_CASE_FIXTURE(Interrupted, "files that are none of the title's keep no save from being finished") {
-    const files::path place = other_disk / "save";
-    put_file(disk / "save/settings of a file manager", "old");
-    for (const bool has_begun : {false, true}) {
-        interrupt(has_begun, 3);
-        put_file(place / "settings of a file manager", "new");
-        put_file(place / "desktop.ini", "new");
+TEST_CASE_FIXTURE(Saves, "after a kill, what the title had not read is as somebody has put it there since") {
+    for (const char* name : {"unread", "removed"}) put_file(save / name, "old");
+    REQUIRE((write("a", "new") && host_archive_delete_file(folder, "removed") && keeper.commit()));
+    const TempFolder copy;
+    copy_disk(copy / "home");
+    const files::path place = copy / "home/save";
+    put_file(place / "unread", "own");
+    CHECK(next_start(copy / "home") == Contents{{"a", "new"}, {"unread", "own"}});
+
+    copy_disk(copy / "home");
+    put_file(place / "removed", "own");
+    const LogCapture log;
+    CHECK(next_start(copy / "home").at("removed") == "own");
+}
+
+TEST_CASE_FIXTURE(Saves,
+                  "whatever somebody does to the folder meanwhile, all that the title writes gets there") {
+    put_file(save / "removed", "same");
+    // More than a save may have in memory.
+    put_file(save / "video", "");
+    files::resize_file(save / "video", 300 << 20);
+    REQUIRE(write("a", "new"));
+    files::remove(save / "removed");
+    REQUIRE((write("removed", "same") && keeper.commit()));
+    wait_for_disk();
+    CHECK(*base::read_text_file(save / "removed") == "same");
+}
+
+TEST_CASE_FIXTURE(Saves, "a folder that the title makes takes the place of the player's link" *
+                             doctest::skip(base::on_windows)) {
+    put_file(path / "own/x", "own");
+    files::create_directories(save);
+    files::create_directory_symlink(path / "own", save / "d");
+    REQUIRE((host_archive_format(folder, {}) && host_archive_create_dir(folder, "d") && write("d/x", "new")));
+    REQUIRE(keeper.commit());
+    wait_for_disk();
+    CHECK(contents_of({save}).at("d/x") == "new");
+    CHECK(*base::read_text_file(path / "own/x") == "own");
+}
+
+TEST_CASE_FIXTURE(Interrupted, "files that are none of the title's keep no save from being finished" *
+                                   doctest::skip(base::on_windows)) {
+    for (const char* end : {"1", "4"}) {
+        interrupt(end);
+        put_file(save / "desktop.ini", "new");
         Contents expected = whole;
-        expected["settings of a file manager"] = expected["desktop.ini"] = "new";
-        CHECK(next_start(other_disk) == expected);
-        CHECK(base::list_folder(other_disk)->size() == 3);
+        expected["desktop.ini"] = "new";
+        next_start(home);
+        CHECK(contents_of({save}) == expected);
+        CHECK(base::list_folder(home)->size() == 3);
     }
 }
 
-TEST_CASE_FIXTURE(Interrupted, "a journal that the disk has lost a part of was never begun, and goes") {
-    interrupt(false);
-    const files::path file = other_disk / "save.2.journal";
-    for (const u64 size : {*base::size_of_file(file) - 1, u64{40}, u64{7}, u64{0}}) {
-        interrupt(false);
-        REQUIRE(base::set_file_size(file, size));
-        CHECK(next_start(other_disk) == old);
-        CHECK_FALSE(has_journals(other_disk / "save"));
+TEST_CASE_FIXTURE(Interrupted, "a journal that the disk has lost a part of was never begun, and goes" *
+                                   doctest::skip(base::on_windows)) {
+    interrupt("1");
+    const auto file = home / "save.2.journal";
+    const std::string journal = *base::read_text_file(file);
+    for (const size_t size : {journal.size() - 1, size_t{40}, size_t{7}, size_t{0}}) {
+        REQUIRE(base::write_file(file, journal.substr(0, size)));
+        CHECK(next_start(home) == old);
+        CHECK_FALSE(has_journals(save));
     }
 }
 
 TEST_CASE_FIXTURE(Interrupted,
                   "a save whose disk is away for a start waits for it" * doctest::skip(base::on_windows)) {
-    const files::path place = other_disk / "save", stick = path / "stick";
-    interrupt(true, 3);
-    copy_tree(place, stick);
-    files::remove_all(place);
-    files::create_directory_symlink(stick, place);
-    files::rename(stick, path / "away");
+    const files::path stick = path / "stick";
+    interrupt("4");
+    files::rename(save, path / "away");
+    files::create_directory_symlink(stick, save);
     const LogCapture log;
     {
-        SaveKeeper without(place);
-        const HostFolder save{place, ArchiveId::save_data, &without};
+        SaveKeeper without(save);
+        const HostFolder game{save, ArchiveId::save_data, &without};
         CHECK(without.take_trouble().has_value());
-        CHECK_FALSE(host_archive_format(save, {}));
-        // The title has seen no save, and may take this for its first start. It must not format the save now
-        // that the disk is back.
+        CHECK_FALSE(host_archive_format(game, {}));
+        // The title may take it for a first start.
         files::rename(path / "away", stick);
-        CHECK_FALSE(host_archive_format(save, {}));
+        CHECK_FALSE(host_archive_format(game, {}));
     }
-    CHECK(next_start(other_disk) == whole);
+    CHECK(next_start(home) == whole);
 }
 
 TEST_CASE("a save that waits is never unreadable after an update") {
     using namespace std::literals;
     const TempFolder home;
     const LogCapture log;
-    const auto start = [&](std::string_view journal) {
+    std::string journal("SAVEJRN1"
+                        "A\0\0\0\0\0\0\0"
+                        "/A%\213K4\301/"
+                        "\1\350\226\263\367\253"
+                        "4"
+                        "\3\0\1\2\4/new\1\0\4/old\1\207\305\273\223\261\341\305\327d"
+                        "\2\0\2\0\0\4/new\3\0\1\20\3\0\0\0\0\0\0\0o\273F\255\203\251"
+                        "1\345\0\0"
+                        "new"sv);
+    const auto start = [&] {
         put_file(home / "save/old", "o");
-        put_file(home / "save.2.journal", std::string(journal));
+        put_file(home / "save.2.journal", journal);
         return next_start(home.path);
     };
-    // The first version of the format has the layer alone. Nobody knows what the folder had before, so a copy
-    // of it is kept.
-    CHECK(start("SAVEJRNL"
-                "\4\0\0\0\0\0\0\0"
-                "\0\0\0\0\0\0\0\0"
-                "I\346\221\220$\322\204\177"
-                "\1\0\0\0\0\0\0\0"
-                "\5\0\0\0\0\0\0\0"
-                "\2\4/new\2\3\0\1\0\4/old\0\0new"sv) == Contents{{"new", "new"}});
-    CHECK(base::is_file(home / "save found 1970-01-01 00.00.00/old"));
+    CHECK(start() == Contents{{"new", "new"}});
 
-    constexpr std::string_view second = "SAVEJRN2"
-                                        "\4\0\0\0\0\0\0\0"
-                                        "\3\0\0\0\0\0\0\0"
-                                        "M\232\341\251\224\353A\316"
-                                        "\1\0\0\0\0\0\0\0"
-                                        "\0\224\24\263\242\1\0\0"
-                                        "\1\2\0\1\4/old\2\1\0\1\0\0o"
-                                        "\1\4/old"
-                                        "\2\4/new\2\3\0\1\0\4/old\0\0new"sv;
+    // One of a newer version waits for that.
     files::remove_all(home / "save");
-    CHECK(start(second) == Contents{{"new", "new"}});
-
-    // A journal of a newer version waits until that version runs again.
-    files::remove_all(home / "save");
-    std::string third(second);
-    third[7] = '3';
-    CHECK(start(third) == Contents{{"old", "o"}});
-    CHECK(*base::read_text_file(home / "save.2.journal") == third);
+    ++journal[7];
+    CHECK(start() == Contents{{"old", "o"}});
+    CHECK(*base::read_text_file(home / "save.2.journal") == journal);
 }
 
-TEST_CASE_FIXTURE(Interrupted, "a disk that has become read-only has no lock, and still the last save") {
-    interrupt(true, 3);
-    files::remove(other_disk / "save.lock");
-    files::create_directory(other_disk / "save.lock");
-    CHECK(next_start(other_disk) == whole);
+TEST_CASE_FIXTURE(Interrupted, "a disk that has become read-only has no lock, and still the last save" *
+                                   doctest::skip(base::on_windows)) {
+    interrupt("4");
+    files::remove(home / "save.lock");
+    files::create_directory(home / "save.lock");
+    CHECK(next_start(home) == whole);
 }
 
 TEST_CASE_FIXTURE(Saves, "a title that never commits has saved after two quiet seconds") {
@@ -460,7 +463,7 @@ TEST_CASE_FIXTURE(Saves, "what a loaded state leaves unfinished is gone, and wha
     REQUIRE((write("a", std::string(100'000, 'o')) && write("b", "old") && keeper.commit()));
     const Contents old = now();
     REQUIRE((write("a", "half", 90'000) && write("c", "half")));
-    const SaveLayer begun = keeper.save().begun;
+    const TitleSave begun = keeper.begun_save();
     CHECK_FALSE(fill_disk("b"));
     keeper.go_on_with({});
     CHECK(now() == old);
@@ -478,17 +481,18 @@ TEST_CASE_FIXTURE(Saves, "what a loaded state leaves unfinished is gone, and wha
 }
 
 TEST_CASE_FIXTURE(Saves, "what a state had begun lies over later saves once the title goes on with it") {
-    REQUIRE((write("changed", "1") && write("anew", "1") && write("gone", "1") && keeper.commit()));
+    REQUIRE((write("changed", "1") && write("anew", "1") && write("gone", "1")));
+    REQUIRE((host_archive_create_dir(folder, "d") && write("d/lost", "whole") && keeper.commit()));
+    REQUIRE(write("d/lost", "W"));
     REQUIRE(
         (write("changed", "2") && write("half", "half", 2) && host_archive_create_file(folder, "made", 9)));
     REQUIRE((host_archive_delete_file(folder, "gone") && host_archive_delete_file(folder, "anew")));
     REQUIRE(write("anew", "new"));
-    constexpr auto saved = [](auto& a, auto& layer) { begun_save(a, layer); };
-    const auto begun =
-        *base::decode_compact<SaveLayer>(*base::encode_compact(keeper.save().begun, saved), saved);
+    const TitleSave begun = *base::decode_compact<TitleSave>(*base::encode_compact(keeper.begun_save()));
     keeper.go_on_with({});
     for (const char* name : {"changed", "anew", "gone", "half", "made"})
         REQUIRE(write(name, "as saved later"));
+    REQUIRE(host_archive_delete_dir(folder, "d", true));
     REQUIRE(keeper.commit());
     const Contents later = now();
 
@@ -497,6 +501,7 @@ TEST_CASE_FIXTURE(Saves, "what a state had begun lies over later saves once the 
     CHECK(now().at("changed") == "2s saved later");
     CHECK(now().at("half") == "ashalfed later");
     CHECK(now().at("anew") == "new");
+    CHECK(now().at("d/lost") == "Whole");
     CHECK_FALSE(now().contains("gone"));
     SUBCASE("which it does not by standing still, or by ending") {
         let_frames_pass(1799);
@@ -535,13 +540,14 @@ TEST_CASE_FIXTURE(Saves, "what the disk refuses the title hears at once, as in a
     wait_for_disk();
     for (const files::path& place : {save, path / "plain"})
         files::permissions(place / "protected", files::perms::owner_read);
-    const std::string names[] = {"protected", std::string(300, 'n'), "a:b", "a ", "\xFF"};
+    const std::string names[] = {"", "protected", std::string(300, 'n'), "a:b", "a ", "\xFF"};
     for (const std::string& name : names) {
         CAPTURE(name);
         auto file = host_archive_open_file(plain, name, true);
         const bool is_taken = file && host_file_write_at(*file, 0, base::bytes_of("2"));
         CHECK(write(name, "2") == is_taken);
     }
+    CHECK(host_archive_open_file(folder, "protected", false));
     CHECK_FALSE(base::path_exists(home / "save.names"));
     REQUIRE(keeper.commit());
     wait_for_disk();
@@ -562,10 +568,15 @@ TEST_CASE_FIXTURE(Saves, "a save for which there is no room leaves the old one w
     let_frames_pass(120);
     CHECK(now() == old);
 
-    // This title does not look whether it could write.
+    // A title that does not look whether it could write.
     fill_up();
     REQUIRE(write("b", "half", 4));
     REQUIRE(host_archive_rename_file(folder, "b", "c"));
+    CHECK_FALSE(keeper.commit());
+    CHECK(now() == old);
+    REQUIRE(host_archive_create_dir(folder, "d"));
+    CHECK_FALSE(fill_disk("d/b"));
+    REQUIRE(host_archive_rename_dir(folder, "d", "e"));
     CHECK_FALSE(keeper.commit());
     CHECK(now() == old);
 
@@ -586,25 +597,26 @@ TEST_CASE_FIXTURE(Saves, "a backup that is another name of a save's file stays a
     CHECK(*base::read_text_file(save / "a") == "new" + std::string(99'997, 'o'));
 }
 
-TEST_CASE("a save that cannot go into its folder waits beside it, and the player hears of it" *
-          doctest::skip(base::on_windows)) {
-    const TempFolder home;
-    const files::path save = home / "save";
-    put_file(home / "outside/a", "mine");
-    put_file(save / "b", "");
-    files::create_directory_symlink(home / "outside", save / "d");
-    auto layer = std::make_shared<SaveLayer>();
-    layer->put("/d/a", save_change::File{.size = 7});
-    REQUIRE(JournalFiles(save).write({.number = 1, .layer = layer, .before = *read_whole_save(save)}));
-
-    SaveKeeper keeper(save);
-    const HostFolder folder{save, ArchiveId::save_data, &keeper};
+TEST_CASE_FIXTURE(Saves, "a save that cannot go into its folder waits beside it, and the player hears of it" *
+                             doctest::skip(base::on_windows)) {
+    REQUIRE((host_archive_create_dir(folder, "d") && write("d/a", "old") && keeper.commit()));
+    wait_for_disk();
+    REQUIRE(write("d/a", "new"));
+    put_file(path / "outside/a", "mine");
+    files::remove_all(save / "d");
+    files::create_directory_symlink(path / "outside", save / "d");
     const LogCapture log;
+    REQUIRE(keeper.commit());
+    // Somebody tidies up.
+    const auto entries = *base::list_folder(home);
+    for (const files::path& entry : entries)
+        if (entry.extension() == ".journal") files::remove(entry);
     CHECK(eventually([&] { return keeper.take_trouble().has_value(); }));
-    CHECK(keeper.save().size_of("/d/a") == 7);
-    CHECK(*base::read_text_file(home / "outside/a") == "mine");
+    CHECK(has_journals(save));
+    CHECK(now().at("d/a") == "new");
+    CHECK(*base::read_text_file(path / "outside/a") == "mine");
 
     files::remove(save / "d");
-    CHECK(eventually([&] { return !has_journals(save); }));
-    CHECK(*base::size_of_file(save / "d/a") == 7);
+    wait_for_disk();
+    CHECK(*base::read_text_file(save / "d/a") == "new");
 }

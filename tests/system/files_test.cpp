@@ -87,14 +87,19 @@ TEST_CASE_FIXTURE(Playing,
         play_until(system(), "begins 2", true);
         load_state_slot(app);
         CHECK(printed_text(system()).find("begins 2") == std::string::npos);
-        CHECK(eventually([&] { return !has_journals(save); }));
+        CHECK(eventually([&] {
+            const auto files = base::list_folder(save);
+            return files && files->size() == 8 && std::ranges::all_of(*files, [](const auto& file) {
+                       return file.extension().empty() && base::read_file(file).value_or({0}).at(0) == 2;
+                   });
+        }));
         CHECK(page_in(save) == 2);
 
         play_until(system(), "begins 2", true);
         play_until(system(), "begins 3", true);
         stop_game(app);
         CHECK(page_in(save) == 3);
-        CHECK_FALSE(base::path_exists(std::filesystem::path(save) += ".1.journal"));
+        CHECK_FALSE(has_journals(save));
     }
 }
 

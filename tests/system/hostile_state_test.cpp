@@ -164,9 +164,10 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
     const auto archive_at = [](const char* root) { return OpenArchive{ArchiveId::extra_data, {}, root}; };
     const auto file_at = [](const char* path) { return SavedOpenFile{9, "", saved_source::HostFile{path}}; };
 
-    const auto has_begun = [](MachineState& state, std::string_view name, SaveChange change) {
+    const auto has_begun = [](MachineState& state, const char* name, SavedEntry entry) {
         state.begun_save = {};
-        state.begun_save.put(name, std::move(change));
+        state.begun_save.entries.emplace(name, std::move(entry));
+        state.begun_save.changed[name];
     };
 
 #define FORGED(change)                                                                                       \
@@ -217,9 +218,9 @@ TEST_CASE_FIXTURE(Victim, "values that no title can bring about are refused befo
         {FORGED(parts.uds.pending_join->thread = 99), impossible("wireless network")},
         {FORGED(parts.dlp.guest_records.resize(16)), impossible("Download Play")},
         {FORGED(parts.ldr_ro.copies.begin()->second.mapped_length = 1u << 31), impossible("module loader")},
-        {FORGED(has_begun(state, "/../keys", save_change::Removed())), not_allowed},
-        {FORGED(has_begun(state, "", save_change::File())), not_allowed},
-        {FORGED(has_begun(state, "/a", save_change::File{.size = 1, .kept = 2})), not_allowed},
+        {FORGED(has_begun(state, "/../keys", {base::EntryKind::folder})), not_allowed},
+        {FORGED(has_begun(state, "", {base::EntryKind::file})), not_allowed},
+        {FORGED(has_begun(state, ".format", {base::EntryKind::folder})), not_allowed},
     };
 #undef FORGED
     for (const auto& [change, what, sentence] : cases)

@@ -14,7 +14,9 @@ base::Error larger_than_disk() {
     return base::reason_of(std::make_error_code(std::errc::file_too_large));
 }
 
-base::Result<void> require(const std::filesystem::path& folder, u64 bytes, u64 most_kept_free) {
+} // namespace
+
+base::Result<void> require_room(const std::filesystem::path& folder, u64 bytes, u64 kept_free) {
     // A file that the title must not reach has an empty path. Opening it fails later, but Windows' library
     // would throw here.
     if (folder.empty()) return {};
@@ -22,19 +24,8 @@ base::Result<void> require(const std::filesystem::path& folder, u64 bytes, u64 m
     const auto disk = std::filesystem::space(folder, unknown);
     if (unknown || disk.capacity == 0) return {};
     if (bytes > disk.capacity) return larger_than_disk();
-    const u64 kept_free = std::min<u64>(most_kept_free, disk.capacity / 16);
-    if (disk.available >= kept_free && disk.available - kept_free >= bytes) return {};
+    if (bytes + std::min<u64>(kept_free, disk.capacity / 16) <= disk.available) return {};
     return base::reason_of(std::make_error_code(std::errc::no_space_on_device));
-}
-
-} // namespace
-
-base::Result<void> require_room(const std::filesystem::path& folder, u64 bytes) {
-    return require(folder, bytes, 256 << 20);
-}
-
-base::Result<void> require_passing_room(const std::filesystem::path& folder, u64 bytes) {
-    return require(folder, bytes, 0);
 }
 
 bool is_want_of_room(const base::Error& error) {

@@ -7,12 +7,9 @@
 
 namespace core {
 
-/// For files that stay on the disk. This leaves the last of its room to other programs, which suffer without
-/// it.
-base::Result<void> require_room(const std::filesystem::path& folder, u64 bytes);
-
-/// For files that are deleted soon, or replace something as large.
-base::Result<void> require_passing_room(const std::filesystem::path& folder, u64 bytes);
+/// The last of the disk's room is left to other programs, which suffer without it: up to `kept_free` bytes,
+/// and none for files that are deleted soon, or replace something as large.
+base::Result<void> require_room(const std::filesystem::path& folder, u64 bytes, u64 kept_free = 256 << 20);
 
 /// Whether something could not be saved for want of room.
 bool is_want_of_room(const base::Error& error);

@@ -1,20 +1,16 @@
 #include "core/saves/save_keeper.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 #include "base/clock.h"
 #include "base/disk_thread.h"
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/log/log.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "base/work_pool.h"
 #include "core/saves/disk_room.h"
 #include "core/saves/interrupted_save.h"
-#include "core/saves/log.h"
-#include "core/saves/write_layer.h"
 
 namespace core {
 
@@ -22,29 +18,23 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// In frames: two seconds, and half a minute.
+constexpr base::Log saves_log{"morvek_core::saves"};
+
+/// Two seconds, and half a minute: save_keeper.h tells when a save counts.
 constexpr u32 frames_until_settled = 120, longest_save = 1800;
-/// Changes that follow each other closely go to the disk together.
+/// Saves that follow each other closely are written as one.
 constexpr auto gathering_time = 200ms;
 constexpr u32 frames_gathered = 12;
-/// The pauses between tries get longer: a virus scanner may have a file open for a moment, and a disk may be
+/// After a failure, a second longer each time. A scanner may have a file open for a moment, and a disk may be
 /// full for hours.
-constexpr auto first_pause = 1s, longest_pause = 60s;
+constexpr std::chrono::milliseconds longest_pause = 60s;
 constexpr u32 failures_until_told = 3;
-/// How long a start waits for the last run's save, which the title is about to read.
+/// How long a start tries to get the last save before the title has to do without it.
 constexpr auto patience = 1s;
-
-/// Reads the save on another thread. Gives null also if something cannot be read.
-std::future<WholeSave> read_elsewhere(const std::filesystem::path& folder) {
-    const auto task = std::make_shared<std::packaged_task<WholeSave()>>(
-        [=] { return read_whole_save(folder).value_or(nullptr); });
-    base::WorkPool::shared().submit([=] { (*task)(); });
-    return task->get_future();
-}
 
 } // namespace
 
-SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), layers(folder) {
+SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())) {
     if (!base::is_folder(folder) && !has_journals(folder)) return;
     const auto enough = std::chrono::steady_clock::now() + patience;
     auto claimed = claim_save();
@@ -52,7 +42,6 @@ SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), la
         std::this_thread::sleep_for(10ms);
     if (claimed) return;
     missed = claimed.error();
-    saves_log.warn("the last save in {} has to wait, {}", base::path_to_text(folder), *missed);
     trouble =
         fmt::format("The game's last save was interrupted and can't be finished now, {}. The game can't save "
                     "until it is started again.",
@@ -61,10 +50,14 @@ SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())), la
 
 SaveKeeper::~SaveKeeper() {
     write_elsewhere_to_disk();
-    if (first_whole.valid()) first_whole.wait();
 }
 
-std::optional<std::string> SaveKeeper::name_in_save(const Path& entry) const {
+const TitleSave* SaveKeeper::save() const {
+    const std::lock_guard guard(mutex);
+    return begun ? &*begun : newest.is_empty() ? nullptr : &newest.save;
+}
+
+std::optional<std::string> SaveKeeper::name_of(const Path& entry) const {
     // Windows takes both kinds of slash.
     const Path path = Path(entry).make_preferred();
     const auto &start = folder.native(), &whole = path.native();
@@ -75,23 +68,28 @@ std::optional<std::string> SaveKeeper::name_in_save(const Path& entry) const {
     return name;
 }
 
+void SaveKeeper::note_read(const Path& entry) const {
+    if (const auto name = is_ours ? name_of(entry) : std::nullopt) own_names.insert(*name);
+}
+
 base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_save,
                                       const std::function<base::Result<void>()>& on_host) {
-    const auto name = name_in_save(entry);
+    const auto name = name_of(entry);
     if (name) TRY(claim_save());
-    // The saves may have been on a stick that was pulled: whatever is made now would lie in its mount point,
-    // and be lost. Files outside the save can be on another disk, so for them a link to the missing stick
-    // does no harm.
+    // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost. The card
+    // can be on another one.
     const Path home = folder.parent_path();
     const bool has_gone = name ? !base::is_folder(home) || (base::is_link(folder) && !base::is_folder(folder))
                                : base::kind_of_entry(home) == base::EntryKind::none;
     if (is_ours && has_gone) return base::fail("the folder of the saves has gone");
     if (is_ours && name) {
+        begin();
+        if (!quiet) age = 0;
         quiet = 0;
-        return in_save(layers, *name);
+        return in_save(*begun, *name);
     }
     TRY(on_host());
-    unwritten_elsewhere.insert(entry);
+    unwritten_elsewhere.insert({entry, entry.parent_path()});
     return {};
 }
 
@@ -104,24 +102,42 @@ base::Result<void> SaveKeeper::claim_save() {
         if (taken && !*taken) return {};
         if (taken) lock = std::move(*taken);
     }
-    auto left = settle_interrupted_save(folder, files);
+    // The thread does not run yet.
+    auto left = settle_interrupted_save(folder, trouble);
     TRY(left);
+    if (left->is_empty()) std::ignore = remove_journals(folder, left->place);
     is_ours = true;
-    const std::lock_guard guard(mutex);
-    trouble = std::move(left->notice);
-    if (left->journals.empty()) {
-        files.remove();
-        first_whole = read_elsewhere(folder);
-        return {};
-    }
-    saves_log.info("the last save is still on its way into {}", base::path_to_text(folder));
-    whole = left->journals.front().before;
-    for (const SaveJournal& journal : left->journals) whole = changed_save(whole, *journal.layer);
-    last_number = left->journals.back().number;
-    journals.assign(left->journals.begin(), left->journals.end());
-    show_committed();
-    want_disk();
+    newest = std::move(*left);
+    safe_place = busy_place = newest.place;
+    // The title's first change would have to wait for this.
+    follow_folder();
+    if (!newest.is_empty())
+        saves_log.info("the last save is still on its way into {}", base::path_to_text(folder));
+    auto started = base::start_thread("saves", [this](const std::stop_token& stop) { serve_disk(stop); });
+    // Without a thread, the saves wait for the next start.
+    if (started) writer = std::move(*started);
     return {};
+}
+
+/// Reads the folder if somebody else has changed it. What is on its way there is as the journal has it.
+void SaveKeeper::follow_folder() {
+    const u64 now = stamp_of_save(folder);
+    const std::lock_guard guard(mutex);
+    if (std::exchange(stamp, now) == now) return;
+    TitleSave found = read_save(folder);
+    for (const auto& [name, known] : newest.looks) {
+        own_names.insert(name);
+        found.entries.erase(name);
+        if (const SavedEntry* const entry = newest.save.entry_at(name)) found.entries.emplace(name, *entry);
+    }
+    newest.save = std::move(found);
+}
+
+void SaveKeeper::begin() {
+    if (begun) return;
+    if (!save()) follow_folder();
+    begun = newest.save;
+    age = 0;
 }
 
 bool SaveKeeper::commit() {
@@ -130,14 +146,14 @@ bool SaveKeeper::commit() {
 }
 
 bool SaveKeeper::settle() {
-    const SaveLayer begun = std::exchange(layers.begun, {});
-    age = 0;
-    if (!begun.missing.empty()) {
+    std::optional<TitleSave> next = std::exchange(begun, std::nullopt);
+    if (!next) return true;
+    if (!next->missing.empty()) {
         saves_log.warn("a save found no room on the disk, so the one before it is there again");
         return false;
     }
-    if (begun.changes.empty()) return true;
-    const auto written = write_down(begun);
+    if (next->changed.empty()) return true;
+    const auto written = write_down(std::move(*next));
     if (written) return true;
     saves_log.error("a save could not be written, so the one before it is there again, {}", written.error());
     const std::lock_guard guard(mutex);
@@ -146,95 +162,49 @@ bool SaveKeeper::settle() {
     return false;
 }
 
-/// Writes a journal, which also takes over the changes of the last one if the folder has nothing of them yet.
-base::Result<void> SaveKeeper::write_down(const SaveLayer& begun) {
-    if (first_whole.valid()) whole = first_whole.get();
-    std::unique_lock guard(mutex);
-    last_number = free_number(last_number, journals);
-    std::optional<SaveJournal> last;
-    if (!journals.empty() && !journals.back().has_begun) {
-        last = std::move(journals.back());
-        journals.pop_back();
+base::Result<void> SaveKeeper::write_down(TitleSave next) {
+    const ByName<ByteRanges> changed = next.changed;
+    next.begin_anew();
+    const std::lock_guard guard(mutex);
+    SaveJournal journal{newest.number + 1, base::local_time_ms(), newest.looks, std::move(next)};
+    const TitleSave &before = newest.save, &now = journal.save;
+    for (const auto& [name, written] : changed) own_names.insert(name);
+    for (const TitleSave* const save : {&before, &now})
+        for (const auto& [name, entry] : save->entries)
+            if (own_names.contains(name) || before.look_at(name) != now.look_at(name)) journal.looks[name];
+    for (auto& [name, known] : journal.looks) {
+        const auto add = [&](Look look) {
+            if (std::ranges::find(known, look) == known.end()) known.push_back(look);
+        };
+        add(before.look_at(name));
+        // What something else had put into a folder goes with that, and may come back at any time.
+        if (!own_names.contains(name)) add(any_file);
+        // The title has written the same again, but somebody may have removed it meanwhile.
+        if (changed.contains(name) && before.look_at(name) == now.look_at(name)) add(nothing_there);
     }
-    const u64 oldest = journals.empty() ? 0 : journals.back().number;
-    guard.unlock();
-
-    auto layer = std::make_shared<SaveLayer>(last ? *last->layer : SaveLayer());
-    layer->add(begun);
-    for (const auto& [name, change] : begun.changes) layers.used.insert(name);
-    SaveJournal journal{.number = last_number,
-                        .follows = oldest,
-                        .saved_at = base::local_time_ms(),
-                        .layer = std::move(layer),
-                        .before = last ? last->before : whole,
-                        .used = layers.used};
-    // Each journal can have a copy of the old save, if that leaves room on the disk for the next journals.
-    const Path home = folder.parent_path();
-    const u64 copies = journal_count * (journal.before ? journal.before->growth() : 0);
-    auto written = require_passing_room(home, 2 * copies);
-    // The copies also must not take the room that saves need to grow, if there is any left.
-    if (written && require_room(home, 0)) written = require_room(home, 2 * copies);
-    if (written) written = files.write(journal);
-    if (!written) {
-        // Without the copy of the old save, there may be room for the changes.
-        journal.before = nullptr;
-        written = files.write(journal);
-    }
-    if (written && last) std::ignore = files.drop(last->number);
-    if (written) whole = changed_save(whole, begun);
-
-    guard.lock();
-    if (written)
-        journals.push_back(std::move(journal));
-    else if (last)
-        journals.push_back(std::move(*last));
-    show_committed();
-    want_disk();
-    return written;
+    while (std::set{newest.place, safe_place, busy_place}.contains(journal.place)) ++journal.place;
+    TRY(write_journal(folder, journal));
+    newest = std::move(journal);
+    wake.notify_one();
+    return {};
 }
 
-/// Lets the title read from memory only what the folder does not have yet. `mutex` must be locked.
-void SaveKeeper::show_committed() {
-    layers.committed.clear();
-    for (const SaveJournal& journal : journals | std::views::reverse)
-        layers.committed.push_back(journal.layer);
-}
-
-void SaveKeeper::go_on_with(const SaveLayer& begun) {
+void SaveKeeper::go_on_with(const TitleSave& former) {
     quiet.reset();
-    age = idle_age = 0;
-    // While another copy of the program has the save, changes cannot be held back, so these are left out.
-    if (begun.changes.empty() || (claim_save() && is_ours)) layers.go_on_with(begun);
-}
-
-void SaveKeeper::end() {
-    if (is_saving()) settle();
-}
-
-u64 SaveKeeper::large_size() const {
-    constexpr u64 least = 1 << 20;
-    u64 size = 0;
-    for (const auto& [name, change] : layers.begun.changes) {
-        const auto* const file = std::get_if<save_change::File>(&change);
-        const u64 held = file ? file->pages.size() * file->page_size : 0;
-        if (held >= least) size += held;
-    }
-    return size;
+    begun.reset();
+    // While somebody else has the save, nothing of it can be held back.
+    if ((former.changed.empty() && former.missing.empty()) || !claim_save() || !is_ours) return;
+    begin();
+    redo_changes(*begun, former);
 }
 
 void SaveKeeper::end_of_frame() {
     if (++frames % frames_gathered == 0) write_elsewhere_to_disk();
-    if (!layers.committed.empty()) {
-        const std::lock_guard guard(mutex);
-        show_committed();
-    }
-    if (layers.begun.changes.empty() && layers.begun.missing.empty()) return;
-    if (!quiet) {
-        if (++idle_age >= longest_save) layers.begun = {};
-        return;
-    }
-    const bool is_quiet = ++*quiet >= frames_until_settled;
-    if (is_quiet || (++age >= longest_save && !ever_committed)) settle();
+    if (begun && begun->changed.empty() && begun->missing.empty()) begun.reset();
+    if (!begun) return;
+    const bool is_old = ++age >= longest_save;
+    if (!quiet && is_old) begun.reset();
+    if (quiet && (++*quiet >= frames_until_settled || (is_old && !ever_committed))) settle();
 }
 
 std::optional<std::string> SaveKeeper::take_trouble() {
@@ -245,38 +215,16 @@ std::optional<std::string> SaveKeeper::take_trouble() {
 void SaveKeeper::write_elsewhere_to_disk() {
     if (unwritten_elsewhere.empty()) return;
     base::run_on_disk_thread([entries = std::exchange(unwritten_elsewhere, {})] {
-        for (const Path& entry : entries) {
-            std::ignore = base::write_to_disk(entry);
-            std::ignore = base::write_to_disk(entry.parent_path());
-        }
+        for (const Path& entry : entries) std::ignore = base::write_to_disk(entry);
     });
-}
-
-void SaveKeeper::want_disk() {
-    has_news = true;
-    wake.notify_one();
-    if (writer.joinable()) return;
-    auto started = base::start_thread("saves", [this](const std::stop_token& stop) { serve_disk(stop); });
-    if (started) writer = std::move(*started);
 }
 
 void SaveKeeper::serve_disk(const std::stop_token& stop) {
     std::unique_lock guard(mutex);
-    auto pause = first_pause;
-    for (u32 failures = 0; wake.wait(guard, stop, [&] { return !journals.empty(); });) {
-        if (failures != 0) wake.wait_for(guard, stop, pause, [&] { return has_news; });
-        wake.wait_for(guard, stop, gathering_time, [] { return false; });
-        const bool is_new = std::exchange(has_news, false);
-        // The console's thread may be replacing the only journal with a newer one.
-        if (journals.empty()) continue;
-        const SaveJournal journal = journals.front();
-        journals.front().has_begun = true;
-        guard.unlock();
-        const auto finished = put_into_folder(journal, is_new);
-
-        guard.lock();
-        if (finished) journals.pop_front();
-        pause = finished ? first_pause : std::min(pause * (failures == 0 ? 1 : 2), longest_pause);
+    for (u32 failures = 0; wake.wait(guard, stop, [&] { return !newest.is_empty(); });) {
+        const auto pause = std::min(gathering_time + failures * 1s, longest_pause);
+        wake.wait_for(guard, stop, pause, [] { return false; });
+        const auto finished = finish_newest(guard, failures != 0);
         failures = finished ? 0 : failures + 1;
         if (finished) continue;
         saves_log.warn("a save waits beside its folder, {}", finished.error());
@@ -285,20 +233,31 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
                 "The game's last save can't be put into its folder, {}. It is kept beside it, and "
                 "Morvek goes on trying.",
                 finished.error());
-        // The next run will go on with the journal.
+        // The next run goes on.
         if (stop.stop_requested()) return;
     }
-    if (is_ours) files.remove();
+    std::ignore = remove_journals(folder, newest.place);
 }
 
-/// Returns when the disk has the save in its folder. Can be called again after a failure.
-base::Result<void> SaveKeeper::put_into_folder(const SaveJournal& journal, bool has_news) {
-    // A journal that the disk already has is not written there again at each try.
-    if (has_news || journal.number != begun_number) TRY(files.begin(journal));
-    begun_number = journal.number;
-    TRY(write_layer(*journal.layer, folder));
-    begun_number = 0;
-    return files.end(journal.number);
+/// Returns when the disk has the save in its folder, and can be called again after a failure.
+base::Result<void> SaveKeeper::finish_newest(std::unique_lock<std::mutex>& guard, bool is_retry) {
+    const SaveJournal journal = newest;
+    busy_place = journal.place;
+    guard.unlock();
+    // Somebody may have removed it, and systems tell only once that a disk has lost what was written.
+    auto done = is_retry ? write_journal(folder, journal) : base::Result<void>();
+    if (done) done = write_journal_to_disk(folder, journal);
+    const bool is_safe = done.ok();
+    if (done) done = put_into_folder(journal.save, journal.looks, folder);
+    if (done) done = finish_journal(folder, journal);
+    const u64 now = stamp_of_save(folder);
+    guard.lock();
+    if (is_safe) safe_place = journal.place;
+    if (!done) return done;
+    stamp = now;
+    if (newest.number == journal.number) newest.looks.clear();
+    for (auto& [name, known] : newest.looks) known = {journal.save.look_at(name)};
+    return {};
 }
 
 } // namespace core

@@ -1,32 +1,39 @@
-// Keeps a title's save whole: whenever the program ends, the next start finds the old save or the new one,
-// and never a mixture of both. A save takes three steps:
+// A title's save is the old one or the new one, and whole, whenever the program ends:
 //
-// 1. The title's changes are held in memory (layered_save.h). The disk has nothing of them yet.
-// 2. They count as saved once the title commits them, ends by itself, or has changed nothing for two seconds
-//    of play. If it never commits, they count after half a minute at the latest. Then they are written into a
-//    journal, a file beside the save's folder (save_journal.h), without waiting for the disk.
-// 3. A thread puts them from the journal into the folder. If that fails, or the program ends on the way, it
-//    is done again from the start, if need be in the title's next run (interrupted_save.h).
+// 1. What the title changes is held in memory (title_save.h). The disk has nothing of it.
+// 2. It counts once the title commits it, or has changed nothing for two seconds of play. Then the whole
+//    save goes into a journal beside its folder (save_journal.h), without waiting for the disk. What a saved
+//    state had begun counts only once the title goes on with it.
+// 3. A thread takes the newest journal into the folder, file by file (save_folder.h). After a failure that
+//    begins again. When the folder has everything, an empty journal says so, and the folder alone counts. The
+//    journals go when the program ends.
 //
-// A saved state contains the changes that the title had begun by then. After a load, these count only if the
-// title goes on to change or commit its save.
+// The next start follows the newest journal that it finds, if need be again: that does no harm. But until
+// then, anybody may have changed the folder, and nothing is thrown away on a guess:
 //
-// A change that the folder could never take, such as one to a write-protected file, fails at once, so that
-// the title hears of it. While another copy of the program has the save, all changes go straight into the
-// folder.
+//   the folder                  the save                                     kept beside it
+//   as the program left it      is finished
+//   changed by somebody else    is what is there now                         the interrupted save, whole
+//   both at once                is finished                                  the folder as it was found
+//   gone                        is gone                                      the interrupted save, whole
+//   cannot be read now          waits for the next start, and this run saves nothing
 //
-// Each console has one keeper, and only the console's thread calls it.
+// Files that the title has neither read nor changed make no difference.
+//
+// What can never go into the folder, such as a file that nobody may write, the title hears of when it first
+// changes it. While another copy of the program has the save, everything goes into the folder at once.
+//
+// A console has one keeper, which its own thread calls.
 #pragma once
 
 #include <condition_variable>
-#include <deque>
 #include <functional>
-#include <future>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <thread>
 
-#include "core/saves/layered_save.h"
+#include "core/saves/begun_save.h"
 #include "core/saves/save_journal.h"
 #include "core/saves/save_lock.h"
 
@@ -37,97 +44,90 @@ class SaveKeeper {
 
 public:
     explicit SaveKeeper(Path folder);
-    /// Waits for the threads that read the save or put it into its folder.
     ~SaveKeeper();
 
-    /// The name in `save()` of a file or folder on the host. Nothing for one outside the save, and while the
-    /// save is not ours: then the title has the entry as it is on the host.
-    std::optional<std::string> name_of(const Path& entry) const {
-        return is_ours ? name_in_save(entry) : std::nullopt;
-    }
-    const LayeredSave& save() const { return layers; }
+    /// The save, while the folder may have another one. Null once the folder has it, which can be at any
+    /// moment: then the folder counts.
+    const TitleSave* save() const;
+    /// What an entry of the host is called in the save. Nothing for one that is not in it.
+    std::optional<std::string> name_of(const Path& entry) const;
+    /// Tells the title's own files from what something else has put into the folder.
+    void note_read(const Path& entry) const;
 
-    using ChangeInSave = std::function<base::Result<void>(LayeredSave& save, const std::string& name)>;
-    /// Makes, changes or removes `entry` by calling one of the two: `in_save` if it belongs to the save, else
-    /// `on_host`, which changes it at once.
+    using ChangeInSave = std::function<base::Result<void>(TitleSave& save, const std::string& name)>;
+    /// Makes, changes or removes `entry` in one of these two ways. What changes on the host counts at once,
+    /// and only has to reach the disk.
     base::Result<void> change(const Path& entry, const ChangeInSave& in_save,
                               const std::function<base::Result<void>()>& on_host);
 
-    /// False if the disk had no room for the save, or it could not be written: then the old save is there
-    /// again.
+    /// False when there was no room on the disk: then the old save is there again.
     bool commit();
-    /// For a loaded state, in which the title had `begun` these changes. Those that it had begun before the
-    /// load are lost.
-    void go_on_with(const SaveLayer& begun);
-    /// The title has ended by itself, so the changes that it has begun count.
-    void end();
+    /// The title has ended by itself, so what it has begun counts.
+    void end() {
+        if (is_saving()) settle();
+    }
 
-    /// How many bytes the next commit has to write, without files that have changed little.
-    u64 large_size() const;
+    TitleSave begun_save() const { return begun ? changed_part_of(*begun) : TitleSave(); }
+    /// The title goes on from a state in which it had begun this save. The one that it has begun now is lost.
+    void go_on_with(const TitleSave& former);
 
     void end_of_frame();
-    /// A message for the player, if there is a new one.
+    /// What the player should know since the last call.
     std::optional<std::string> take_trouble();
-    /// Whether another copy of the program had the save when the title first changed it, and still has it.
+    /// Whether somebody else had the save when the title first changed it, and still has it.
     bool is_shared() const { return !is_ours && !lock && is_save_in_use(folder); }
     /// Whether the title has begun a save that does not count yet.
-    bool is_saving() const { return quiet && !layers.begun.changes.empty(); }
+    bool is_saving() const { return quiet && begun && !begun->changed.empty(); }
 
 private:
-    std::optional<std::string> name_in_save(const Path& entry) const;
-    /// Takes the save's lock, and takes up the journals that the last run has left. Fails while these have to
-    /// wait: then the title cannot save. While another copy of the program has the lock, this succeeds, but
-    /// the save is not ours.
+    /// Gets the lock, and with it what the last run has left. Fails while that must wait, and the title
+    /// cannot save. While somebody else has the save, it is not ours either.
     base::Result<void> claim_save();
+    void follow_folder();
+    void begin();
     bool settle();
-    base::Result<void> write_down(const SaveLayer& begun);
-    void show_committed();
-    void write_elsewhere_to_disk();
-    void want_disk();
+    base::Result<void> write_down(TitleSave next);
     void serve_disk(const std::stop_token& stop);
-    base::Result<void> put_into_folder(const SaveJournal& journal, bool has_news);
+    base::Result<void> finish_newest(std::unique_lock<std::mutex>& guard, bool is_retry);
+    void write_elsewhere_to_disk();
 
     const Path folder;
-    /// Whether this console has the save. It can have it without a lock where none can be taken: the disk may
-    /// have been made read-only.
+    /// Whether this console has the save. It also has it without a lock where nobody can take one, as on a
+    /// disk that has become read-only.
     bool is_ours = false;
     std::optional<base::FileLock> lock;
-    /// Why the journals of the last run could not be taken up at the start. The title has seen the folder
-    /// without them, so nothing that this run saves may lie over them.
+    /// Why the last save could not be had at the start. The title has seen the folder without it, so nothing
+    /// that this run saves may lie over it.
     std::optional<base::Error> missed;
 
-    // Only the console's thread uses these.
-    LayeredSave layers;
-    /// Frames since the title last changed its save. Nothing before its first change after the start or after
-    /// a state was loaded.
+    // For the console's thread alone.
+    /// The save as the title has it, unless it is the newest.
+    std::optional<TitleSave> begun;
+    /// Frames since the title last changed its save. Nothing until it goes on with what a state had begun.
     std::optional<u32> quiet;
-    /// `age` counts the frames since the title began to save. `idle_age` counts those after a load, until the
-    /// title goes on with the save that the state had begun.
-    u32 age = 0, idle_age = 0;
+    /// Frames since the title began its save, or went on with it after a state.
+    u32 age = 0;
     bool ever_committed = false;
-    /// Files and folders that the title has changed on the host. Every few `frames`, these are flushed to the
-    /// disk.
+    /// What the title has read or saved in this run, and the save's folder itself.
+    mutable std::set<std::string, NameOrder> own_names{""};
+    /// The files that it has changed outside its save, and their folders.
     std::set<Path> unwritten_elsewhere;
     u32 frames = 0;
-    u64 last_number = 0;
-    /// The whole save as the title has last committed it. At the start, another thread reads it from the
-    /// folder.
-    WholeSave whole;
-    std::future<WholeSave> first_whole;
 
-    // Both the console's thread and `writer` use these.
-    JournalFiles files{folder};
-    std::mutex mutex;
+    // For both threads.
+    mutable std::mutex mutex;
     std::condition_variable_any wake;
-    /// Whether there was anything to save since `writer` last looked.
-    bool has_news = false;
-    /// The saves that the folder does not have yet, the oldest first.
-    std::deque<SaveJournal> journals;
+    /// What the title has saved last. Empty when the folder has everything: then its save is what the folder
+    /// had when it was last read. Only the console's thread changes the save itself.
+    SaveJournal newest;
+    /// The folder's stamp when it had the newest save.
+    u64 stamp = 0;
+    /// The places of two journals that are not written over: the newest that the disk surely has, and the one
+    /// with which the thread is busy.
+    u32 safe_place = 0, busy_place = 0;
     std::optional<std::string> trouble;
 
-    /// Only `writer` uses this: the number of the journal that the disk has, marked as begun.
-    u64 begun_number = 0;
-    /// Comes last, so that the thread ends before the members that it uses are destroyed.
+    /// The last member, so that the thread ends before the others go.
     std::jthread writer;
 };
 

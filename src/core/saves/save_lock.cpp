@@ -16,10 +16,9 @@ base::Result<std::optional<base::FileLock>> lock_save(const std::filesystem::pat
 }
 
 bool is_save_in_use(const std::filesystem::path& folder) {
-    const std::filesystem::path file = lock_file(folder);
-    if (!base::path_exists(file)) return false;
-    const auto lock = base::FileLock::try_take(file);
-    return lock && !lock->has_value();
+    if (!base::path_exists(lock_file(folder))) return false;
+    const auto lock = lock_save(folder);
+    return lock && !*lock;
 }
 
 } // namespace core

@@ -11,8 +11,8 @@ namespace core {
 
 namespace {
 
-SaveLayer begun_save_of(const FsService& fs) {
-    return fs.keeper ? fs.keeper->save().begun : SaveLayer();
+TitleSave begun_save_of(const FsService& fs) {
+    return fs.keeper ? fs.keeper->begun_save() : TitleSave();
 }
 
 RunState capture_run_state(const System& system) {

@@ -6,7 +6,7 @@
 #include "core/console_parts.h"
 #include "core/diagnostics.h"
 #include "core/run_loop.h"
-#include "core/saves/save_layer.h"
+#include "core/saves/begun_save.h"
 #include "core/state/memory_map.h"
 #include "core/state/open_files.h"
 #include "gpu/snapshot.h"
@@ -43,7 +43,7 @@ template <class Parts> struct BasicMachineState {
     RunState run_state;
     /// `Edition::code`, which tells the title from others with the same id.
     u64 title_code = 0;
-    SaveLayer begun_save;
+    TitleSave begun_save;
 };
 using MachineState = BasicMachineState<ConsoleParts>;
 using MachineStateView = BasicMachineState<const ConsoleParts&>;

@@ -109,7 +109,7 @@ FsOutcome<std::vector<DirectoryEntry>> list(const HostFolder& folder, const Path
     if (!found) return log_host_error(target, found.error());
     std::vector<DirectoryEntry> entries;
     for (const FolderEntry& entry : *found)
-        entries.push_back({base::lossy_utf8(entry.name), entry.kind == base::EntryKind::folder, entry.size});
+        entries.push_back({base::lossy_utf8(entry.name), entry.is_folder, entry.size});
     std::ranges::stable_sort(entries, {}, &DirectoryEntry::name);
     return entries;
 }
@@ -273,7 +273,8 @@ std::optional<std::string> host_file_trouble(const HostFile& file, u64 size) {
     const std::string name = base::lossy_utf8(base::path_to_text(file.path));
     if (!host_entry::exists(file.keeper, file.path))
         return fmt::format("The game can't save: {} was moved or deleted meanwhile. Put it back.", name);
-    const bool save_lacks_room = file.keeper && !file.keeper->save().begun.missing.empty();
+    const TitleSave* const save = file.keeper ? file.keeper->save() : nullptr;
+    const bool save_lacks_room = save && !save->missing.empty();
     if (save_lacks_room || !require_room(file.path.parent_path(), size))
         return fmt::format("The game can't save: the disk with {} has too little room.", name);
     return std::nullopt;

@@ -15,8 +15,9 @@ using base::EntryKind;
 
 /// Asks the save or the host, whichever has the entry.
 auto look(const SaveKeeper* keeper, const Path& entry, auto in_save, auto on_host) {
-    const auto name = keeper ? keeper->name_of(entry) : std::nullopt;
-    return name ? in_save(keeper->save(), *name) : on_host();
+    const TitleSave* const save = keeper ? keeper->save() : nullptr;
+    const auto name = save ? keeper->name_of(entry) : std::nullopt;
+    return name ? in_save(*save, *name) : on_host();
 }
 
 base::Result<void> change(SaveKeeper* keeper, const Path& entry, const SaveKeeper::ChangeInSave& in_save,
@@ -51,13 +52,10 @@ u64 size_of(const SaveKeeper* keeper, const Path& file) {
 }
 
 size_t read_at(const SaveKeeper* keeper, const Path& file, u64 offset, std::span<u8> destination) {
+    if (keeper) keeper->note_read(file);
     return look(
         keeper, file, [&](auto& save, auto& name) { return save.read(name, offset, destination); },
-        [&]() -> size_t {
-            const auto opened = base::open_file(file, "rb");
-            if (!opened || destination.empty() || !base::seek_file(opened->get(), offset)) return 0;
-            return std::fread(destination.data(), 1, destination.size(), opened->get());
-        });
+        [&] { return base::read_file_at(file, offset, destination); });
 }
 
 base::Result<std::vector<FolderEntry>> list(const SaveKeeper* keeper, const Path& folder) {
@@ -71,10 +69,9 @@ base::Result<std::vector<FolderEntry>> list(const SaveKeeper* keeper, const Path
             for (const Path& path : *paths) {
                 const std::string name = base::path_to_text(path.filename());
                 const auto size = base::size_of_file(path);
-                if (base::is_folder(path))
-                    entries.push_back({name, base::is_link(path) ? EntryKind::link : EntryKind::folder});
-                else if (size)
-                    entries.push_back({name, EntryKind::file, *size});
+                if (size || base::is_folder(path))
+                    entries.push_back(
+                        {name, base::is_folder(path) && !base::is_link(path), size.value_or(0)});
             }
             return entries;
         });

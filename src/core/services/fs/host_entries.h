@@ -19,7 +19,7 @@ u64 size_of(const SaveKeeper* keeper, const Path& file);
 /// Gives how many bytes were read. That is less than asked for at the end of the file, or if it cannot be
 /// read.
 size_t read_at(const SaveKeeper* keeper, const Path& file, u64 offset, std::span<u8> destination);
-/// In the order of their names. A `link` is a link to a folder.
+/// In the order of their names.
 base::Result<std::vector<FolderEntry>> list(const SaveKeeper* keeper, const Path& folder);
 
 // These fail if the disk has no room for what they make larger.

@@ -146,7 +146,8 @@ void control_archive(System& system, CommandBuffer request) {
     constexpr u32 commit = 0, get_time_of_change = 1;
     SaveKeeper* const keeper = system.fs.keeper.get();
     const bool commits = request[3] == commit && keeper && is_save_data(system.fs, request.wide(1));
-    const u64 large_size = commits ? keeper->large_size() : 0;
+    const TitleSave* const save = commits ? keeper->save() : nullptr;
+    const u64 large_size = save ? save->size_of_changed(1 << 20) : 0;
     if (commits && !keeper->commit()) return reply_result(request, fs_result::host_failure);
     constexpr std::array<u8, sizeof(u64)> start_of_2000{};
     if (request[3] == get_time_of_change)

@@ -12,7 +12,7 @@
 //    tests/program find it in the file.
 #pragma once
 
-#include "core/state/begun_save.h"
+#include "core/saves/save_fields.h"
 #include "core/state/machine_state.h"
 #include "core/state/records/terms.h"
 
@@ -49,7 +49,7 @@ void for_named_facts(auto& state, auto fact) {
                 saved::all(each, base::as::z32, biquad.b0, biquad.b1, biquad.b2, biquad.a[0], biquad.a[1]);
         });
     });
-    fact("begun save", [&](auto& a) { begun_save(a, state.begun_save); });
+    fact("begun save", [&](auto& a) { fields(a, state.begun_save); });
 }
 
 } // namespace core
