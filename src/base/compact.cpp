@@ -5,17 +5,15 @@
 
 namespace base {
 
-void CompactWriter::make_room(size_t size) {
-    constexpr size_t large = 1 << 20;
-    if (size < large) return;
-    // The extra room is for what follows: without it, the buffer would grow soon after, and copy everything.
-    buffer.reserve(buffer.size() + size + large);
-    prefer_large_pages({buffer.data(), buffer.capacity()});
-}
-
 void CompactWriter::bytes(std::span<const u8> value) {
     varint(value.size());
-    make_room(value.size());
+    constexpr size_t large = 1 << 20;
+    if (value.size() >= large) {
+        // The extra room is for what follows: without it, the buffer would grow soon after, and copy
+        // everything.
+        buffer.reserve(buffer.size() + value.size() + large);
+        prefer_large_pages({buffer.data(), buffer.capacity()});
+    }
     raw(value);
 }
 

@@ -153,8 +153,6 @@ public:
 
     bool ok() const { return !failed; }
     size_t size() const { return buffer.size(); }
-    /// Reserves memory for `size` bytes that follow, if they are many.
-    void make_room(size_t size);
 
     /// Moves out all that was written.
     Result<std::vector<u8>> finish();

@@ -11,7 +11,6 @@ namespace core {
 
 namespace {
 
-using File = SavedEntry;
 using Path = std::filesystem::path;
 
 /// The journal's fields follow, and then the contents of its files. Copying them into the fields first would
@@ -49,10 +48,10 @@ Path path_of(const Path& folder, u32 place) {
 base::Result<std::optional<SaveJournal>> read(const Path& folder, u32 place) {
     const auto bytes = base::read_file(path_of(folder, place));
     TRY(bytes);
-    base::ByteReader file(*bytes);
-    const Header header = file.read<Header>();
-    const auto body = file.take(header.size);
-    if (!file.ok() || header.magic != Header().magic) return {std::nullopt};
+    base::ByteReader stored(*bytes);
+    const Header header = stored.read<Header>();
+    const auto body = stored.take(header.size);
+    if (!stored.ok() || header.magic != Header().magic) return {std::nullopt};
     if (header.version != Header().version) return base::fail("a newer version of Morvek has saved it");
     if (base::city_hash64(body) != header.sum) return {std::nullopt};
 
@@ -61,12 +60,12 @@ base::Result<std::optional<SaveJournal>> read(const Path& folder, u32 place) {
     journal_fields(reader, journal);
     reader.require(journal.looks.empty() || journal.looks.contains(""));
     for (const auto& [name, known] : journal.looks) reader.require(!known.empty());
-    for_contents(journal.save, [&](File& saved) {
-        const Extent extent = base::ByteReader(saved.contents->bytes).read<Extent>();
-        const auto contents = file.take(extent.size);
-        saved.hold({contents.begin(), contents.end()});
-        saved.seal();
-        reader.require(saved.contents->look == extent.look);
+    for_contents(journal.save, [&](SavedEntry& file) {
+        const Extent extent = base::ByteReader(file.contents->bytes).read<Extent>();
+        const auto contents = stored.take(extent.size);
+        file.hold({contents.begin(), contents.end()});
+        file.seal();
+        reader.require(file.contents->look == extent.look);
     });
     return reader.finish() ? std::optional(std::move(journal)) : std::nullopt;
 }
@@ -76,11 +75,11 @@ base::Result<std::optional<SaveJournal>> read(const Path& folder, u32 place) {
 base::Result<void> write_journal(const Path& folder, const SaveJournal& journal) {
     SaveJournal outline = journal;
     std::vector<std::span<const u8>> parts;
-    for_contents(outline.save, [&](File& saved) {
-        parts.push_back(saved.contents->bytes);
+    for_contents(outline.save, [&](SavedEntry& file) {
+        parts.push_back(file.contents->bytes);
         std::vector<u8> extent;
-        base::append(extent, Extent{saved.contents->bytes.size(), *saved.contents->look});
-        saved.hold(std::move(extent));
+        base::append(extent, Extent{file.contents->bytes.size(), *file.contents->look});
+        file.hold(std::move(extent));
     });
     const std::vector<u8> fields = *base::encode_compact(outline, journal_fields);
     std::vector<u8> start;
@@ -90,7 +89,7 @@ base::Result<void> write_journal(const Path& folder, const SaveJournal& journal)
 
     const Path path = path_of(folder, journal.place);
     // One that another user has left can only be replaced.
-    const bool is_ours = !base::path_exists(path) || base::require_write_access(path);
+    const bool is_ours = base::require_write_access(path).ok();
     const Path place = is_ours ? path : Path(path) += ".new";
     const auto file = base::open_file(place, base::path_exists(place) ? "r+b" : "wb");
     TRY(file);

@@ -9,7 +9,6 @@
 #include "base/log/log.h"
 #include "base/text.h"
 #include "base/thread.h"
-#include "core/saves/disk_room.h"
 #include "core/saves/interrupted_save.h"
 
 namespace core {

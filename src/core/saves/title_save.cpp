@@ -186,7 +186,7 @@ base::Result<void> TitleSave::require_room_for(const std::string& name, u64 offs
     base::Result<void> room = require_room(home, grown, 0);
     // A new save needs room from its first folder on: one without files would look broken to the title.
     if (room && (grown > size_at_first || entries.empty()))
-        room = require_room(base::is_folder(folder) ? folder : home, grown - size_at_first);
+        room = require_room(base::is_folder(folder) ? folder : home, grown - std::min(grown, size_at_first));
     if (room && grown > max_held) room = refusal(std::errc::no_space_on_device);
 
     if (!room && base::is_disk_full(room.error()))

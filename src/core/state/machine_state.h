@@ -6,7 +6,7 @@
 #include "core/console_parts.h"
 #include "core/diagnostics.h"
 #include "core/run_loop.h"
-#include "core/saves/begun_save.h"
+#include "core/saves/title_save.h"
 #include "core/state/memory_map.h"
 #include "core/state/open_files.h"
 #include "gpu/snapshot.h"

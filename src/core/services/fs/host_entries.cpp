@@ -69,9 +69,9 @@ base::Result<std::vector<FolderEntry>> list(const SaveKeeper* keeper, const Path
             for (const Path& path : *paths) {
                 const std::string name = base::path_to_text(path.filename());
                 const auto size = base::size_of_file(path);
-                if (size || base::is_folder(path))
-                    entries.push_back(
-                        {name, base::is_folder(path) && !base::is_link(path), size.value_or(0)});
+                const bool is_folder = base::is_folder(path);
+                if (size || is_folder)
+                    entries.push_back({name, is_folder && !base::is_link(path), size.value_or(0)});
             }
             return entries;
         });
