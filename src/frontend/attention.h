@@ -14,7 +14,7 @@ enum class KeyboardOwner : u8 {
     binding,
     chat,
     menus,
-    /// Some keys may still go to a field over the running title that is being typed into.
+    /// A field or a button over the running game may still want the key: `gui_wants_key` tells.
     game,
 };
 

@@ -12,7 +12,7 @@
 
 namespace recompiler {
 
-/// The folder for a library, such as "000400000077A100.overrides". It need not exist.
+/// The folder for a library, such as "000400000FACE000.overrides". It need not exist.
 std::filesystem::path kept_overrides(const std::filesystem::path& library);
 
 /// Replaces all that was kept for the installed library, also when `files` is empty. `built` is the same

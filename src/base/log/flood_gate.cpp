@@ -7,8 +7,8 @@ namespace base {
 namespace {
 
 constexpr u32 max_passed = 40;
-/// Records that quote a text from outside may all differ. Beyond this many kinds, a target's other records
-/// count as one kind, of which more may pass.
+/// Each text that is quoted from outside is a kind of its own, so there can be any number. Kinds beyond this
+/// many are counted together for each target, and `max_rest_passed` of their records pass.
 constexpr size_t max_kinds = 4096;
 constexpr u32 max_rest_passed = 10'000;
 /// For how many seconds a kind is counted before it is summed up.

@@ -8,7 +8,7 @@
 namespace frontend {
 
 /// Also gives it the texture pack and the frame interpolation that the settings ask for. `config` is what the
-/// console was booted with. False when a renderer was wanted, and the computer has a GPU that is not used.
+/// console was booted with. False if the computer has a GPU that should draw the 3D but can't.
 bool start_renderer(const App& app, core::System& system, const core::BootConfig& config);
 
 /// Does the same for the test pattern, but keeps no pipelines for the next start.

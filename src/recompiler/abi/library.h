@@ -43,7 +43,7 @@ struct LoadedCode {
     u32 generation = 0;
 };
 
-/// Such as "000400000077A100.so". The extension is the system's own.
+/// Such as "000400000FACE000.so". The extension is the system's own.
 std::string library_file_name(u64 program_id);
 
 /// Where libraries are installed; the folder need not exist. Nothing when the user has no folder for data.

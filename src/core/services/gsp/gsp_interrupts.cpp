@@ -22,19 +22,19 @@ constexpr u32 capacity = queue_size - ring;
 /// hear when it has computed for long before it draws.
 constexpr u32 most_with_blanks = 32;
 
-/// The GPU takes 40 microseconds for each piece of work, a little longer than a request takes to return. The
-/// title then has another ten to note that the GPU is at work.
+/// The GPU takes 40 microseconds for each piece of work, a little longer than a request takes to return.
 constexpr u64 work_cycles = cycles_per_second / 25'000;
+/// A report is put off by 10 microseconds at a time, until the thread that asked for the work has gone on.
 constexpr u64 head_start = cycles_per_second / 100'000;
-/// How often a report is put off, for two milliseconds in all: the thread that keeps the caller from running
-/// may itself be waiting for the GPU.
+/// How often that may happen, for two milliseconds in all. The thread that runs in the caller's place may be
+/// waiting for this very report.
 constexpr u32 max_looks = 200;
 
 constexpr u64 bottom_screen_lag = cycles_per_second / 10'000;
 
-/// Whether the thread that asked for the work has gone on since. The title's processors take turns here, so
-/// it may have been kept from that. It has gone on when it waits for something, or still runs after its head
-/// start.
+/// Whether the thread that asked for the work has had time to note that the GPU is at work: it waits for
+/// something by now, or was already running at the last look. Until then it may not even have had its turn,
+/// since the title's processors run one after the other here.
 bool caller_went_on(const Kernel& kernel, GpuReport& report) {
     const ThreadState state = report.caller ? kernel.threads[*report.caller].state : ThreadState::exited;
     const bool runs = state == ThreadState::running;

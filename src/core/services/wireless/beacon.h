@@ -27,8 +27,8 @@ std::optional<std::span<const u8>> announced_application_data(std::span<const u8
 
 using NodeList = std::array<u8, max_network_nodes * node_record_size>;
 
-/// The node records in a beacon's two node elements, given from their vendor headers on. Those that the
-/// elements lack stay zero.
+/// Reads the records of a network's nodes from the two elements of a beacon that list them. Each element is
+/// given from its vendor header on. The record of a node that they do not list is all zeros.
 NodeList read_node_list(std::span<const u8> first, std::span<const u8> second, u8 max_nodes);
 
 } // namespace core

@@ -1,11 +1,11 @@
 // The named facts: what a saved state holds besides the fields of its format. They follow the last field,
-// each under its own name, so a new fact moves nothing in the file. A program that does not know a fact
-// passes over it. If a state lacks a fact, the members that it would fill keep their defaults.
+// each under its own name. A state loads only in the version that saved it, but a new fact needs no new
+// version: earlier builds pass over it, and where their states lack it, its members keep their defaults.
 //
 // To save a new member of a struct:
 //
 // 1. Add a fact to `for_named_facts`, under a name that no fact has ever had. Do not add the member to an
-//    existing fact: older states would be refused.
+//    existing fact: the states of earlier builds would be refused.
 // 2. Name the member in the struct's list in this folder, and let that name end in `_saved_apart`.
 // 3. If a wrong value could do harm, refuse it in check.cpp: a state may come from a stranger.
 // 4. Give the member a value in tests/support/states.cpp, and have state_reader.py and test_states.py in

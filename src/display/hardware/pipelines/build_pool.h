@@ -39,8 +39,8 @@ public:
     /// drawn with again.
     void queue(BuildJob job);
 
-    /// Queues a pipeline that no draw has asked for yet, but that many will fall back on. These come after
-    /// the programs and before the other pipelines.
+    /// Queues a generic pipeline, which any draw can use until its own is built. These come after the
+    /// programs and before the other pipelines.
     void queue_pipeline_job(const PipelineJob& job);
 
     /// Gives a finished job, if there is one. Does not wait.
