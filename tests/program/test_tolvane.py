@@ -154,6 +154,12 @@ class Tolvane(unittest.TestCase):
         left = {path.name for path in (self.home / "cache").rglob("*") if path.is_file()}
         self.assertLessEqual(left, {"build.lock", "build.log"})
 
+    def test_a_compiler_without_the_c_librarys_headers_is_not_called_missing(self):
+        self.write("cc", '#!/bin/sh\nexec /usr/bin/gcc -nostdinc "$@"\n')
+        self.environment["PATH"] = self.home
+        self.assertIn("tolvane: cc finds no headers of the C library, install them (the package libc6-dev on Debian and Ubuntu)",
+                      self.build(self.tiny_title(), status=1))
+
     def test_an_output_folder_keeps_its_good_library_and_gives_its_hints(self):
         title, library = self.tiny_title(), self.home / "out" / self.installed.name
         self.build(title, "--output", "out")

@@ -37,6 +37,17 @@ std::optional<std::string> why_it_does_not_run(const CompilerCommand& compiler,
     return base::is_missing(answer.error()) ? std::nullopt : std::optional(answer.error().message);
 }
 
+/// Whether a compiler is there, but not the C library's headers, which many systems install apart.
+bool lacks_headers(const CompilerCommand& compiler, const KeepRunning& keep_running) {
+    base::Command command =
+        compiler_invocation(compiler, {"-fsyntax-only", "-include", "math.h", "-x", "c", "-"});
+    command.time_limit = max_probe_time;
+    command.keep_running = keep_running;
+    const auto run = base::run_process(command);
+    // The complaint may be in any language, but it names the file.
+    return run && !run->succeeded() && run->errors.find("math.h") != std::string::npos;
+}
+
 bool builds_library(const CompilerCommand& compiler, const std::filesystem::path& folder,
                     const KeepRunning& keep_running) {
     const std::string library = fmt::format("check{}", base::library_extension);
@@ -69,6 +80,14 @@ base::Result<CompilerCommand> find_compiler(const std::optional<CompilerCommand>
                                             const KeepRunning& keep_running) {
     const std::optional<CompilerCommand> compiler = given ? given : search_compiler(keep_running);
     if (compiler && compiler_runs(*compiler, keep_running)) return *compiler;
+
+    // Windows has no such package: there it is easier to install another compiler.
+    if (!compiler && !base::on_windows)
+        for (const char* name : default_compilers)
+            if (lacks_headers({name, {}}, keep_running))
+                return base::fail("{} finds no headers of the C library, install them (the package libc6-dev "
+                                  "on Debian and Ubuntu)",
+                                  name);
 
     const CompilerCommand tried = compiler.value_or(CompilerCommand{default_compilers[0], {}});
     if (const auto reason = why_it_does_not_run(tried, keep_running))
