@@ -218,6 +218,47 @@ TEST_CASE("a short press lasts beside the others, but not against the other side
     CHECK(shown(0) == 0);
 }
 
+TEST_CASE("while the hooks hold the title still, presses wait for its next frame") {
+    struct Row {
+        std::string before, meanwhile;
+        std::vector<u32> shown;
+    };
+    constexpr u32 corner = button::down | button::right;
+    for (const auto& [before, meanwhile, shown] : {
+             Row{"", "+KeyX -KeyX", {1, 1, 1, 0, 0}},
+             Row{"", "+KeyX", {1, 1, 1, 1, 1}},
+             Row{"+KeyX", "-KeyX", {1, 1, 0, 0, 0}},
+             Row{"+KeyX", "+KeyZ -KeyZ", {3, 3, 3, 1, 1}},
+             Row{"+KeyX", "-KeyX +KeyX -KeyX", {0, 1, 1, 1, 0}},
+             Row{"+ArrowUp -ArrowUp",
+                 "+ArrowLeft -ArrowLeft +ArrowDown -ArrowDown +ArrowRight -ArrowRight",
+                 {corner, corner, corner, 0, 0}},
+         }) {
+        INFO(before, " before, ", meanwhile, " meanwhile");
+        Playing playing;
+        playing.boot("marks");
+        const auto act_in_frames = [&](std::string_view words) {
+            for (const std::string& word : base::split_words(words)) {
+                act(playing, word);
+                playing.run_frames(1);
+            }
+        };
+        act_in_frames(before);
+        playing.hooks.holding.emplace();
+        act_in_frames(meanwhile);
+        playing.run_frames(3);
+        CHECK(playing.hooks.overlaid == keyboard_input(playing.app.held.keyboard_pad));
+
+        playing.hooks.holding.reset();
+        std::vector<u32> seen;
+        while (seen.size() < shown.size()) {
+            playing.run_frames(1);
+            seen.push_back(playing.system().hid.input.buttons);
+        }
+        CHECK(seen == shown);
+    }
+}
+
 TEST_CASE("a drag tilts by a hundredth of a radian for each point, up to a quarter turn") {
     HeldInput held{.cursor = {310, 10}, .tilt_drag = true, .drag_origin = {10, 10}};
     update_tilt(held, 1);

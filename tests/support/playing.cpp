@@ -62,8 +62,9 @@ std::optional<std::vector<StereoSample>> RecordingHooks::take_audio() {
     return std::vector<StereoSample>(1000);
 }
 
-std::optional<HookFrameReport> RecordingHooks::overlay(const PadInput&) {
+std::optional<HookFrameReport> RecordingHooks::overlay(const PadInput& input) {
     note("overlay");
+    overlaid = input;
     return holding;
 }
 

@@ -16,6 +16,8 @@ struct RecordingHooks : frontend::AppHooks {
     frontend::HookFrameReport report;
     u32 added_buttons = 0;
     bool takes_screens = false;
+    /// What `overlay` was last given.
+    core::PadInput overlaid;
     /// Called in the middle of each emulated frame.
     std::function<void()> meanwhile = [] {};
 

@@ -30,7 +30,7 @@ void update_fast_forward(App& app, bool runs) {
 }
 
 void stand_still(App& app) {
-    app.held.lasting_presses = {};
+    app.held.lasting_presses = app.held.title_presses = {};
     if (app.game) {
         // Time in which the title stands is no part of its frame rate.
         app.game->fps_frames = 0;
@@ -72,9 +72,19 @@ bool hooks_hold_frame(App& app, const core::PadInput& input) {
 
 void advance_title(App& app) {
     load_state_from_peer(app);
-    const core::PadInput input = with_lasting_presses(app.held.lasting_presses, player_input(app));
-    if (hooks_supply_frame(app, input) || hooks_hold_frame(app, input)) return;
-    emulate_frame(app, input);
+    LastingPresses& presses = app.held.lasting_presses;
+    LastingPresses& title_presses = app.held.title_presses;
+    // Both hear of the same presses, and each has frames of its own to show them in.
+    title_presses.fresh = presses.fresh;
+    title_presses.latest = presses.latest;
+    const core::PadInput player = player_input(app);
+    const core::PadInput input = with_lasting_presses(presses, player);
+    if (hooks_supply_frame(app, input)) {
+        title_presses = presses;
+        return;
+    }
+    if (hooks_hold_frame(app, input)) return postpone_presses(title_presses, presses);
+    emulate_frame(app, with_lasting_presses(title_presses, player));
     capture_state_for_peer(app);
 }
 

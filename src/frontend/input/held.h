@@ -32,7 +32,9 @@ struct CursorPoint {
 
 struct HeldInput {
     KeyboardPad keyboard_pad;
-    LastingPresses lasting_presses;
+    /// What the hooks and the title were shown. The title has no frames while the hooks hold it still, so its
+    /// presses wait.
+    LastingPresses lasting_presses, title_presses;
     CursorPoint cursor;
     /// The left button is down to touch the bottom screen.
     bool touch_button = false;

@@ -45,10 +45,12 @@ void note_presses(LastingPresses& presses, const PadInput& before, const PadInpu
 PadInput with_lasting_presses(LastingPresses& presses, PadInput input) {
     note_presses(presses, {}, input);
     const u32 held = presses.fresh;
-    const u32 pressed = (held & ~presses.held) | presses.postponed;
+    const u32 pressed = (held & ~presses.held) | (presses.postponed & ~opposite_directions(held));
     const u32 postponed = pressed & presses.shown, begun = pressed & ~postponed;
-    const u32 lasting = (begun | presses.begun[0] | presses.begun[1]) & ~opposite_directions(held);
-    const u32 shown = (held | lasting) & ~postponed;
+    u32 shown = held;
+    for (const u32 lasting : {begun, presses.begun[0], presses.begun[1]})
+        shown |= lasting & ~opposite_directions(shown);
+    shown &= ~postponed;
 
     const PadInput latest = presses.latest;
     input.touching = (shown & stylus) != 0;
@@ -58,6 +60,11 @@ PadInput with_lasting_presses(LastingPresses& presses, PadInput input) {
 
     presses = {held, shown, {begun, presses.begun[0]}, postponed, latest};
     return input;
+}
+
+void postpone_presses(LastingPresses& title, const LastingPresses& shown) {
+    const u32 begun = shown.begun[0] | shown.postponed;
+    title.postponed = (title.postponed & ~opposite_directions(begun)) | begun;
 }
 
 } // namespace frontend

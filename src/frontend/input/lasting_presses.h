@@ -8,7 +8,7 @@
 
 namespace frontend {
 
-/// What the title's last frames were shown. Each button, the stylus and each direction of a stick has a bit.
+/// What the last frames were shown. Each button, the stylus and each direction of a stick has a bit.
 struct LastingPresses {
     u32 held = 0, shown = 0;
     /// Presses that were first shown in the last frame, and in the one before.
@@ -24,8 +24,11 @@ struct LastingPresses {
 /// Makes sure that the next frame shows what an event has pressed, however soon that ends.
 void note_presses(LastingPresses& presses, const core::PadInput& before, const core::PadInput& after);
 
-/// The input for the title's next frame: every press lasts for three frames at least, and two are never shown
-/// as one.
+/// The input for the next frame: every press lasts for three frames at least, and two are never shown as one.
 core::PadInput with_lasting_presses(LastingPresses& presses, core::PadInput input);
+
+/// For a frame that the hooks were `shown` and the title was not: the presses that began in it wait for the
+/// title's next frame. Of two opposite directions only the later one does.
+void postpone_presses(LastingPresses& title, const LastingPresses& shown);
 
 } // namespace frontend
