@@ -16,8 +16,9 @@ namespace core {
 struct OutboxLimits {
     /// Holds the largest Download Play child, which a host may send faster than its guest can take it.
     u64 queued_bytes = 96 << 20;
-    /// A peer that takes no byte for so long has stopped reading.
-    std::chrono::milliseconds stall{10'000};
+    /// A peer that takes no byte for so long has stopped reading. That is as long as `watch_connection` waits
+    /// for a silent one, since a wireless line may be dead for 15 s and come back.
+    std::chrono::milliseconds stall{30'000};
     /// How long a momentary frame may wait.
     std::chrono::milliseconds freshness{350};
 };

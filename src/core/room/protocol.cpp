@@ -100,7 +100,9 @@ base::Result<RoomMessage> read_room_message(const base::Socket& socket, base::De
 
 void watch_connection(const base::Socket& socket) {
     using namespace std::chrono_literals;
-    socket.keep_alive(10s, 5s, 3);
+    // A wireless line may be dead for 15 s. TCP doubles the time between its tries, so the one that gets
+    // through may come as much later again.
+    socket.keep_alive(10s, 5s, 4);
 }
 
 std::string cut_text(std::string_view text, size_t size) {

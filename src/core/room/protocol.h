@@ -96,7 +96,7 @@ base::Result<RoomMessage> decode_room_message(std::span<const u8> body);
 base::Result<MemberMessage> read_member_message(const base::Socket& socket, base::Deadline deadline);
 base::Result<RoomMessage> read_room_message(const base::Socket& socket, base::Deadline deadline);
 
-/// For both ends: a peer whose computer has fallen silent is given up within half a minute.
+/// For both ends: a peer whose computer has fallen silent is given up after half a minute.
 void watch_connection(const base::Socket& socket);
 
 /// At most `size` bytes of the text, and only whole characters.
