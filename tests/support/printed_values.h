@@ -1,4 +1,5 @@
-// What a failed comparison shows of lists, tuples, results and optional values, where doctest has only "{?}".
+// What a failed test shows of texts that are a `const char*`, of which doctest has only the address, and of
+// lists, tuples, results and optional values, where it has only "{?}".
 #pragma once
 
 #include <optional>
@@ -9,6 +10,10 @@
 #include <doctest/doctest.h>
 
 #include "support/finding.h"
+
+template <> struct doctest::StringMaker<const char*> {
+    static String convert(const char* text) { return text ? text : "nullptr"; }
+};
 
 template <class T>
 concept HasOwnText = requires(std::ostream& out, const T& value) {
