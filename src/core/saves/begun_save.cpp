@@ -8,13 +8,23 @@ namespace {
 
 using base::EntryKind;
 
+/// Writes all ranges at once: a damaged state can have millions, or such that overlap.
 void redo_file(TitleSave& save, const std::string& name, const ByteRanges& written,
                std::span<const u8> former) {
-    for (const auto& [start, end] : written) {
-        if (end == to_the_end) std::ignore = save.resize(name, former.size());
-        const auto bytes = former.first(std::min<u64>(end, former.size()));
-        if (start < bytes.size()) std::ignore = save.write(name, start, bytes.subspan(start));
+    u64 size = save.size_of(name), done = 0;
+    for (const auto& [start, last] : written)
+        if (const u64 end = std::min<u64>(last, former.size()); last == to_the_end || start < end)
+            size = last == to_the_end ? end : std::max(size, end);
+    // This refuses a file that is too large to be read.
+    if (!save.resize(name, size)) return;
+    std::vector<u8> bytes(size);
+    save.read(name, 0, bytes);
+    for (const auto& [start, last] : written) {
+        const u64 end = std::min<u64>(last, former.size()), first = std::max(start, done);
+        if (first < end) std::ranges::copy(former.subspan(first, end - first), &bytes[first]);
+        done = std::max(done, end);
     }
+    std::ignore = save.write(name, 0, bytes);
 }
 
 } // namespace
@@ -39,7 +49,7 @@ void redo_changes(TitleSave& save, const TitleSave& former) {
             std::ignore = is_file ? save.make_file(name, 0) : save.make_folder(name);
         }
         if (is_file) redo_file(save, name, is_missing ? everything : written, then->contents->bytes);
-        if (is_missing) save.changed[name] = written;
+        if (save.changed.contains(name)) save.changed[name] = written;
     }
     save.missing.insert(former.missing.begin(), former.missing.end());
 }

@@ -9,8 +9,8 @@ namespace core {
 /// The save with only those entries that the title has changed.
 TitleSave changed_part_of(const TitleSave& save);
 
-/// Changes `save` as the title had changed `former`. Later saves keep all bytes that the title had not
-/// written, and all entries that it had not removed. Whatever fails is left out.
+/// Makes the changes that the title had begun in `former` once more, in today's `save`. All else stays as it
+/// was saved since. A change that fails is left out.
 void redo_changes(TitleSave& save, const TitleSave& former);
 
 } // namespace core
