@@ -196,6 +196,15 @@ bool lies_in(const std::filesystem::path& path, const std::filesystem::path& fol
     return place_in(folder, path).has_value();
 }
 
+std::filesystem::path listed_name(const std::filesystem::path& path) {
+    const auto name = path.filename();
+    const auto entries = path_exists(path) ? read_folder(path.parent_path()) : Error();
+    if (!entries || std::ranges::find(*entries, path) != entries->end()) return name;
+    const auto lower = [](const auto& entry) { return unicode_lower(path_to_text(entry.filename())); };
+    const auto found = std::ranges::find(*entries, lower(path), lower);
+    return found == entries->end() ? name : found->filename();
+}
+
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path) {
     auto entries = read_folder(path);
     TRY(entries);

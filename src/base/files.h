@@ -107,6 +107,10 @@ bool is_link(const std::filesystem::path& path);
 /// nowhere.
 bool lies_in(const std::filesystem::path& path, const std::filesystem::path& folder);
 
+/// The name under which its folder lists what is at a path. A disk that ignores case finds it under others
+/// too.
+std::filesystem::path listed_name(const std::filesystem::path& path);
+
 /// The paths directly in a folder, in byte order of their names.
 Result<std::vector<std::filesystem::path>> list_folder(const std::filesystem::path& path);
 

@@ -121,7 +121,8 @@ public:
     /// The result code, and what was read.
     std::string operator()(const HostFolder& save) {
         const auto name = [&] {
-            constexpr std::string_view names[] = {"a", "b", "d", "d/a", "d/b", "d/e", "d/e/a", "f/a"};
+            constexpr std::string_view names[] = {
+                "a", base::on_windows ? "g" : "A", "b", "d", "d/a", "d/b", "d/e", "d/e/a", "f/a"};
             return names[below(std::size(names))];
         };
         const std::string_view first = name(), second = name();

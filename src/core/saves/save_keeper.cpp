@@ -64,7 +64,7 @@ std::optional<std::string> SaveKeeper::name_of(const Path& entry) const {
     std::string name = base::path_to_text(whole.substr(start.size()));
     if (base::on_windows) std::ranges::replace(name, '\\', '/');
     if (!name.empty() && !name.starts_with('/') && name != format_name) return std::nullopt;
-    return name;
+    return is_ours ? (begun ? *begun : newest.save).name_on_disk(name) : name;
 }
 
 void SaveKeeper::note_read(const Path& entry) const {
@@ -85,7 +85,7 @@ base::Result<void> SaveKeeper::change(const Path& entry, const ChangeInSave& in_
         begin();
         if (!quiet) age = 0;
         quiet = 0;
-        return in_save(*begun, *name);
+        return in_save(*begun, *name_of(entry));
     }
     TRY(on_host());
     unwritten_elsewhere.insert({entry, entry.parent_path()});

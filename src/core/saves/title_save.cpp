@@ -88,6 +88,14 @@ Path path_of(const Path& folder, std::string_view name) {
     return Path(folder) += base::text_to_path(name);
 }
 
+std::string TitleSave::name_on_disk(const std::string& asked) const {
+    if (!asked.starts_with('/') || entries.contains(asked)) return asked;
+    const size_t last = asked.rfind('/');
+    const std::string above = name_on_disk(asked.substr(0, last)), name = above + asked.substr(last);
+    const std::string listed = above + '/' + base::path_to_text(base::listed_name(path_of(folder, name)));
+    return entries.contains(listed) ? listed : name;
+}
+
 /// The name without links that leads to the same entry.
 std::string TitleSave::follow(std::string_view asked) const {
     std::string name;

@@ -96,6 +96,8 @@ public:
     base::Result<void> rename(std::string_view from, std::string_view to);
     base::Result<void> remove(std::string_view name);
 
+    /// The name of the entry to which `name` leads on the disk: that may ignore case.
+    std::string name_on_disk(const std::string& name) const;
     /// Follows links. Null when there is nothing.
     const SavedEntry* find(std::string_view name) const;
     // These two give a link itself.
