@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <functional>
+#include <set>
 #include <thread>
 
 #include "base/files_system.h"
@@ -32,9 +33,9 @@ constexpr DWORD shared_with_everybody = FILE_SHARE_READ | FILE_SHARE_WRITE | FIL
     return true;
 }();
 
-/// The file that was last waited for in vain. Whoever holds a file for that long may do so for hours, so
-/// there is no more waiting for it until it has been free.
-Guarded<Path> given_up;
+/// The files that were waited for in vain. Whoever holds a file for that long may do so for hours, so there
+/// is no more waiting for it until it has been free.
+Guarded<std::set<std::wstring>> given_up;
 
 std::error_code system_code(DWORD code) {
     return {static_cast<int>(code), std::system_category()};
@@ -46,14 +47,18 @@ bool is_in_use(const std::error_code& code) {
 
 /// Repeats `attempt`, which gives the reason why it failed, while another program is in its way.
 Result<void> insist(const Path& path, const std::function<std::error_code()>& attempt) {
-    const bool was_in_vain = given_up.with([&](const Path& last) { return last.native() == path.native(); });
+    const bool was_in_vain = given_up.with([&](const auto& files) { return files.contains(path.native()); });
     const auto deadline = std::chrono::steady_clock::now() + (was_in_vain ? 0ms : patience);
     std::error_code code = attempt();
     for (; is_in_use(code) && std::chrono::steady_clock::now() < deadline; code = attempt())
         std::this_thread::sleep_for(pause);
 
-    if (is_in_use(code) != was_in_vain)
-        given_up.with([&](Path& last) { last = was_in_vain ? Path() : path; });
+    given_up.with([&](auto& files) {
+        if (is_in_use(code))
+            files.insert(path.native());
+        else
+            files.erase(path.native());
+    });
     return result_of(code);
 }
 

@@ -5,6 +5,10 @@
 
 #include <doctest/doctest.h>
 
+#ifdef _WIN32
+#include <share.h>
+#endif
+
 #include "base/bytes.h"
 #include "base/files.h"
 #include "core/saves/save_fields.h"
@@ -386,6 +390,36 @@ TEST_CASE_FIXTURE(Interrupted,
     }
     CHECK(next_start(home) == whole);
 }
+
+#ifdef _WIN32
+TEST_CASE_FIXTURE(Saves, "a journal that another program reads costs no save") {
+    REQUIRE((write("a", "1") && keeper.commit()));
+    wait_for_disk();
+    const auto read_by_others = [](const files::path& journal) {
+        return base::File(_wfsopen(journal.c_str(), L"rb", _SH_DENYWR));
+    };
+    const base::File first = read_by_others(home / "save.2.journal");
+    REQUIRE(first);
+    for (const char* text : {"2", "3", "4"}) {
+        REQUIRE((write("a", text) && keeper.commit()));
+        wait_for_disk();
+    }
+    REQUIRE((write("a", "5") && keeper.commit()));
+
+    // The next start, after a kill.
+    const TempFolder copy;
+    copy_disk(copy / "home");
+    std::vector<base::File> held;
+    const auto entries = base::list_folder(copy / "home");
+    for (const files::path& file : *entries)
+        if (file.extension() == ".journal") held.push_back(read_by_others(file));
+    SaveKeeper next(copy / "home/save");
+    const HostFolder same{copy / "home/save", ArchiveId::save_data, &next};
+    CHECK(contents_of(same) == now());
+    CHECK(host_archive_create_file(same, "b", 1));
+    CHECK(next.commit());
+}
+#endif
 
 TEST_CASE("a save that waits is never unreadable after an update") {
     using namespace std::literals;

@@ -78,7 +78,7 @@ base::Result<SaveJournal> settle_interrupted_save(const Path& folder, std::optio
     if (last->is_empty()) return last;
     if (base::is_link(folder) && !base::is_folder(folder)) return base::fail("its disk is away");
     // The program may have been killed before the disk had it, and older ones are written over soon.
-    TRY(write_journal_to_disk(folder, *last));
+    std::ignore = write_journal_to_disk(folder, *last);
     const auto now = compare(folder, *last);
     TRY(now);
     const bool has_gone = last->looks.at("").front() != nothing_there && !base::is_folder(folder);

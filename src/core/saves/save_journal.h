@@ -23,9 +23,9 @@ struct SaveJournal {
     u32 place = 0;
 };
 
-/// One file has the newest journal that the disk surely has, one is just being written to the disk, one has
-/// the title's last save, and one is free for the next.
-inline constexpr u32 journal_places = 4;
+/// One has the newest journal that the disk surely has, one is just being written to the disk, and one has
+/// the title's last save. The next needs another, and Windows refuses those that somebody is reading.
+inline constexpr u32 journal_places = 8;
 
 /// Does not wait for the disk.
 base::Result<void> write_journal(const std::filesystem::path& save, const SaveJournal& journal);

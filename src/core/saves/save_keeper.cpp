@@ -7,6 +7,7 @@
 #include "base/disk_thread.h"
 #include "base/environment.h"
 #include "base/log/log.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "base/thread.h"
 #include "core/saves/interrupted_save.h"
@@ -181,8 +182,12 @@ base::Result<void> SaveKeeper::write_down(TitleSave next) {
         // The title has written the same again, but somebody may have removed it meanwhile.
         if (changed.contains(name) && before.look_at(name) == now.look_at(name)) add(nothing_there);
     }
-    while (std::set{newest.place, safe_place, busy_place}.contains(journal.place)) ++journal.place;
-    TRY(write_journal(folder, journal));
+    base::Result<void> written;
+    // Another program may be reading one of the files.
+    for (; journal.place < journal_places; ++journal.place)
+        if (!std::set{newest.place, safe_place, busy_place}.contains(journal.place))
+            if (written = write_journal(folder, journal); written || !base::is_in_use(written.error())) break;
+    TRY(written);
     newest = std::move(journal);
     wake.notify_one();
     return {};
