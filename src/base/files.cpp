@@ -188,6 +188,14 @@ bool is_folder(const std::filesystem::path& path) {
     return std::filesystem::is_directory(path, ignored);
 }
 
+EntryKind kind_of_entry(const std::filesystem::path& path) {
+    return find_entry(path).value_or(EntryKind::none);
+}
+
+bool may_exist(const std::filesystem::path& path) {
+    return find_entry(path).value_or(EntryKind::file) != EntryKind::none;
+}
+
 bool is_link(const std::filesystem::path& path) {
     return kind_of_entry(path) == EntryKind::link;
 }

@@ -102,6 +102,9 @@ bool path_exists(const std::filesystem::path& path);
 /// What is at a path itself, without following it. A link is a symbolic one, or on Windows also a junction.
 enum class EntryKind { none, link, folder, file };
 EntryKind kind_of_entry(const std::filesystem::path& path);
+/// The same, but fails while the disk does not answer: then there may be anything.
+Result<EntryKind> find_entry(const std::filesystem::path& path);
+bool may_exist(const std::filesystem::path& path);
 bool is_link(const std::filesystem::path& path);
 /// Whether what is at `path` lies in `folder` once every link is followed. False for a link that leads
 /// nowhere.

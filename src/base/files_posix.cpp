@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/files_system.h"
@@ -87,10 +88,12 @@ void copy_access(const std::filesystem::path& from, const std::filesystem::path&
     std::ignore = chmod(to.c_str(), status.st_mode);
 }
 
-EntryKind kind_of_entry(const std::filesystem::path& path) {
-    std::error_code ignored;
-    const auto status = std::filesystem::symlink_status(path, ignored);
-    if (!std::filesystem::exists(status)) return EntryKind::none;
+Result<EntryKind> find_entry(const std::filesystem::path& path) {
+    constexpr int answers[] = {ENOENT, ENOTDIR, EACCES, ELOOP, ENAMETOOLONG, EINVAL};
+    std::error_code code;
+    const auto status = std::filesystem::symlink_status(path, code);
+    if (std::ranges::find(answers, code.value()) != std::end(answers)) return EntryKind::none;
+    TRY(result_of(code));
     if (std::filesystem::is_symlink(status)) return EntryKind::link;
     return std::filesystem::is_directory(status) ? EntryKind::folder : EntryKind::file;
 }

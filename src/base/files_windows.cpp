@@ -6,6 +6,7 @@
 #include <windows.h>
 #include <winternl.h>
 
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <set>
@@ -187,9 +188,14 @@ Result<void> require_write_access(const Path& path) {
 /// A new file has those of its folder.
 void copy_access(const Path&, const Path&) {}
 
-EntryKind kind_of_entry(const Path& path) {
+Result<EntryKind> find_entry(const Path& path) {
+    constexpr DWORD answers[] = {ERROR_FILE_NOT_FOUND, ERROR_PATH_NOT_FOUND, ERROR_ACCESS_DENIED,
+                                 ERROR_INVALID_NAME, ERROR_BAD_PATHNAME};
     const DWORD attributes = GetFileAttributesW(path.c_str());
-    if (attributes == INVALID_FILE_ATTRIBUTES) return EntryKind::none;
+    if (attributes == INVALID_FILE_ATTRIBUTES) {
+        if (std::ranges::find(answers, GetLastError()) == std::end(answers)) return last_system_error();
+        return EntryKind::none;
+    }
     const EntryKind plain = attributes & FILE_ATTRIBUTE_DIRECTORY ? EntryKind::folder : EntryKind::file;
     if (!(attributes & FILE_ATTRIBUTE_REPARSE_POINT)) return plain;
     WIN32_FIND_DATAW found;

@@ -7,6 +7,8 @@
 
 #ifdef _WIN32
 #include <share.h>
+#else
+#include <sys/resource.h>
 #endif
 
 #include "base/bytes.h"
@@ -233,18 +235,16 @@ struct Interrupted : TempFolder {
         files::rename(home / "aside", save / end);
         REQUIRE(has_journals(save));
     }
-
-    /// What is kept beside the save.
-    std::pair<std::string, Contents> kept() const {
-        const auto entries = base::list_folder(home);
-        for (const files::path& entry : *entries) {
-            const std::string name = base::path_to_text(entry.filename());
-            if (name.starts_with("save ") && base::is_folder(entry))
-                return {name.substr(5, name.find(' ', 5) - 5), contents_of({entry})};
-        }
-        return {};
-    }
 };
+
+/// What is kept beside the save of that folder.
+Contents kept_in(const files::path& home) {
+    const auto entries = base::list_folder(home);
+    for (const files::path& entry : *entries)
+        if (base::path_to_text(entry.filename()).starts_with("save found ") && base::is_folder(entry))
+            return contents_of({entry / "save"});
+    return {};
+}
 
 } // namespace
 
@@ -261,7 +261,7 @@ TEST_CASE_FIXTURE(Interrupted, "a start that is interrupted anywhere leaves the 
 }
 
 TEST_CASE_FIXTURE(Interrupted,
-                  "of an interrupted save and one that somebody puts there, both are kept whole" *
+                  "an interrupted save is finished, and what somebody has put there is kept whole beside it" *
                       doctest::skip(base::on_windows)) {
     const std::pair<const char*, std::function<void()>> players[] = {
         {"fewer files", [&] { files::remove(save / "read"); }},
@@ -271,7 +271,7 @@ TEST_CASE_FIXTURE(Interrupted,
         {"a whole backup",
          [&] {
              files::remove_all(save);
-             for (const char* name : {"1/a", "2/a", "3/a", "4/a"}) put_file(save / name, "own");
+             for (const char* name : {"1/a", "2/a", "3/a", "4/a", "own/a"}) put_file(save / name, "own");
          }},
         {"none", [&] { files::remove_all(save); }},
     };
@@ -282,12 +282,10 @@ TEST_CASE_FIXTURE(Interrupted,
             interrupt(end);
             put_there();
             const Contents own = contents_of({save});
-            // The folder has a part of the interrupted save.
-            const bool is_finished = *end == '4' && base::is_file(save / "3");
             const LogCapture log;
-            CHECK(next_start(home) == (is_finished ? whole : own));
-            CHECK(kept() ==
-                  std::pair(std::string(is_finished ? "found" : "interrupted"), is_finished ? own : whole));
+            CHECK(next_start(home) == whole);
+            CHECK(contents_of({save}) == whole);
+            CHECK(kept_in(home) == own);
             CHECK_FALSE(has_journals(save));
         }
     }
@@ -319,7 +317,8 @@ TEST_CASE_FIXTURE(Saves, "after a kill, what the title had not read is as somebo
     copy_disk(copy / "home");
     put_file(place / "removed", "own");
     const LogCapture log;
-    CHECK(next_start(copy / "home").at("removed") == "own");
+    CHECK_FALSE(next_start(copy / "home").contains("removed"));
+    CHECK(kept_in(copy / "home").at("removed") == "own");
 }
 
 TEST_CASE_FIXTURE(Saves,
@@ -362,7 +361,7 @@ TEST_CASE_FIXTURE(Interrupted, "files that are none of the title's keep no save 
 
 TEST_CASE_FIXTURE(Interrupted, "a journal that the disk has lost a part of was never begun, and goes" *
                                    doctest::skip(base::on_windows)) {
-    interrupt("1");
+    interrupt("2");
     const auto file = home / "save.2.journal";
     const std::string journal = *base::read_text_file(file);
     for (const size_t size : {journal.size() - 1, size_t{40}, size_t{7}, size_t{0}}) {
@@ -391,7 +390,23 @@ TEST_CASE_FIXTURE(Interrupted,
     CHECK(next_start(home) == whole);
 }
 
-#ifdef _WIN32
+#ifndef _WIN32
+TEST_CASE("while the disk does not answer, a save does not count as empty") {
+    const TempFolder home;
+    put_file(home / "save/a", "old");
+    const LogCapture log;
+    rlimit usual{};
+    REQUIRE(getrlimit(RLIMIT_NOFILE, &usual) == 0);
+    const rlimit none{0, usual.rlim_max};
+    // No folder can be opened.
+    REQUIRE(setrlimit(RLIMIT_NOFILE, &none) == 0);
+    SaveKeeper keeper(home / "save");
+    REQUIRE(setrlimit(RLIMIT_NOFILE, &usual) == 0);
+    CHECK(keeper.take_trouble().has_value());
+    CHECK_FALSE(host_archive_format({home / "save", ArchiveId::save_data, &keeper}, {}));
+    CHECK(next_start(home.path) == Contents{{"a", "old"}});
+}
+#else
 TEST_CASE_FIXTURE(Saves, "a journal that another program reads costs no save") {
     REQUIRE((write("a", "1") && keeper.commit()));
     wait_for_disk();
@@ -425,11 +440,8 @@ TEST_CASE("a save that waits is never unreadable after an update") {
     using namespace std::literals;
     const TempFolder home;
     const LogCapture log;
-    std::string journal("SAVEJRN1"
-                        "A\0\0\0\0\0\0\0"
-                        "/A%\213K4\301/"
-                        "\1\350\226\263\367\253"
-                        "4"
+    std::string journal("JOURNAL1"
+                        ";\0\0\0\0\0\0\0\260Wi\22\264{\345\5\1"
                         "\3\0\1\2\4/new\1\0\4/old\1\207\305\273\223\261\341\305\327d"
                         "\2\0\2\0\0\4/new\3\0\1\20\3\0\0\0\0\0\0\0o\273F\255\203\251"
                         "1\345\0\0"

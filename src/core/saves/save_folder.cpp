@@ -1,11 +1,10 @@
 #include "core/saves/save_folder.h"
 
-#include <set>
-
 #include "base/bytes.h"
 #include "base/city_hash.h"
 #include "base/environment.h"
 #include "base/links.h"
+#include "base/system_error.h"
 #include "base/text.h"
 #include "core/host_name.h"
 #include "core/saves/disk_room.h"
@@ -20,16 +19,15 @@ using Path = std::filesystem::path;
 /// No title gives its files such names.
 constexpr const char* passing_end = ".being-saved";
 
-/// The save's own folder may be a link, which counts as a folder.
-EntryKind kind_of(const Path& folder, const std::string& name) {
-    return name.empty() && base::is_folder(folder) ? EntryKind::folder
-                                                   : base::kind_of_entry(path_of(folder, name));
-}
-
-bool lies_behind_link(const Path& folder, const std::string& name) {
+/// Fails while the disk does not answer, and for what lies behind a link, as that could be anywhere.
+base::Result<EntryKind> kind_of(const Path& folder, const std::string& name) {
     for (size_t end = name.find('/', 1); end != name.npos; end = name.find('/', end + 1))
-        if (base::is_link(path_of(folder, name.substr(0, end)))) return true;
-    return false;
+        if (base::is_link(path_of(folder, name.substr(0, end)))) return base::fail("it lies behind a link");
+    const auto kind = base::find_entry(path_of(folder, name));
+    if (!kind || *kind != EntryKind::link || !name.empty()) return kind;
+    // The save's own folder may be a link, which counts as a folder.
+    if (!base::is_folder(folder)) return base::fail("its disk is away");
+    return EntryKind::folder;
 }
 
 base::Result<void> put_file(const std::vector<u8>& bytes, const Path& path) {
@@ -77,36 +75,40 @@ Path passing_path(const Path& file) {
                                                      : Path(file) += passing_end;
 }
 
-SavedEntry read_save_entry(const Path& folder, const std::string& name, u64 max_size) {
-    const Path path = path_of(folder, name);
-    SavedEntry entry{lies_behind_link(folder, name) ? EntryKind::none : kind_of(folder, name)};
-    if (entry.kind == EntryKind::link)
-        if (const auto place = base::place_in(folder, path))
-            entry.target = place->empty() ? "" : '/' + base::path_to_text(place->generic_string());
-    // Reading anything but a file, such as a pipe, might never end.
-    if (entry.kind == EntryKind::file && base::is_file(path) &&
-        base::size_of_file(path).value_or(0) <= max_size)
-        if (auto bytes = base::read_file(path)) entry.hold(std::move(*bytes));
-    entry.seal();
-    return entry;
-}
-
-TitleSave read_save(const Path& folder, u64 max_size) {
+base::Result<TitleSave> read_save(const Path& folder, u64 max_size, const Looks* only) {
     TitleSave save(folder);
     std::vector<std::string> names{std::string(format_name), ""};
     while (!names.empty()) {
         const std::string name = std::move(names.back());
         names.pop_back();
-        SavedEntry entry = read_save_entry(folder, name, max_size);
-        if (entry.kind == EntryKind::none) continue;
-        if (entry.contents) max_size -= std::min<u64>(max_size, entry.contents->bytes.size());
-        if (entry.kind == EntryKind::folder)
-            for (const Path& path : base::list_folder(path_of(folder, name)).value_or({})) {
-                const std::string inside = base::path_to_text(path.filename());
-                if (is_plain_host_name(inside) && !inside.ends_with(passing_end))
-                    names.push_back(name + '/' + inside);
+        const Path path = path_of(folder, name);
+        const auto kind = kind_of(folder, name);
+        TRY(kind);
+        if (*kind == EntryKind::none) continue;
+        SavedEntry& entry = save.entries[name];
+        entry.kind = *kind;
+        if (entry.kind == EntryKind::link)
+            if (const auto place = base::place_in(folder, path))
+                entry.target = place->empty() ? "" : '/' + base::path_to_text(place->generic_string());
+        // Reading anything but a file, such as a pipe, might never end.
+        if (entry.kind == EntryKind::file && (!only || only->contains(name)) && base::is_file(path) &&
+            base::size_of_file(path).value_or(0) <= max_size)
+            if (auto bytes = base::read_file(path)) {
+                max_size -= std::min<u64>(max_size, bytes->size());
+                entry.hold(std::move(*bytes));
             }
-        save.entries.emplace(name, std::move(entry));
+        if (entry.kind != EntryKind::folder) continue;
+        const auto inside = base::list_folder(path);
+        if (!inside && !name.empty() && base::is_access_denied(inside.error())) {
+            // The disk's own "lost+found", say, which no title can use or remove.
+            save.entries.erase(name);
+            continue;
+        }
+        TRY(inside);
+        for (const Path& each : *inside) {
+            const std::string last = base::path_to_text(each.filename());
+            if (is_plain_host_name(last) && !last.ends_with(passing_end)) names.push_back(name + '/' + last);
+        }
     }
     save.begin_anew();
     return save;
@@ -120,7 +122,8 @@ u64 stamp_of_save(const Path& folder) {
     };
     add(Path(folder) += format_name);
     std::error_code gone;
-    for (std::filesystem::recursive_directory_iterator at(folder, gone), end; !gone && at != end;
+    constexpr auto options = std::filesystem::directory_options::skip_permission_denied;
+    for (std::filesystem::recursive_directory_iterator at(folder, options, gone), end; !gone && at != end;
          at.increment(gone))
         add(at->path());
     return base::city_hash64(base::bytes_of(stamp));
@@ -130,15 +133,17 @@ base::Result<void> put_into_folder(const TitleSave& save, const Looks& looks, co
     // A stick that was pulled, say: whatever is made now would lie in its mount point, and be lost.
     if (!base::is_folder(folder.parent_path())) return base::fail("the folder of the saves has gone");
     std::set<Path> folders;
-    for (const auto& [name, known] : looks) {
-        if (known == std::vector{save.look_at(name)}) continue;
-        const Path path = path_of(folder, name);
-        if (lies_behind_link(folder, name))
-            return base::fail("{} lies behind a link now", base::path_to_text(path));
-        if (const auto put = put_entry(save.entry_at(name), path, kind_of(folder, name)); !put)
-            return base::fail("{} cannot be changed: {}", base::path_to_text(path), put.error());
-        folders.insert(path.parent_path());
-    }
+    // What is removed goes first: where the disk ignores case, its name may also be that of a new file.
+    for (const bool is_there : {false, true})
+        for (const auto& [name, known] : looks) {
+            const SavedEntry* const entry = save.entry_at(name);
+            if (is_there != (entry != nullptr) || known == std::set{save.look_at(name)}) continue;
+            const Path path = path_of(folder, name);
+            const auto there = kind_of(folder, name);
+            const auto put = there ? put_entry(entry, path, *there) : there.error();
+            if (!put) return base::fail("{} cannot be changed: {}", base::path_to_text(path), put.error());
+            folders.insert(path.parent_path());
+        }
     for (const Path& changed : folders)
         if (base::is_folder(changed)) TRY(base::write_to_disk(changed));
     return {};

@@ -2,20 +2,19 @@
 // its own name once the disk has it. So no file is ever half old and half new.
 #pragma once
 
+#include <set>
+
 #include "core/saves/title_save.h"
 
 namespace core {
 
 /// For each name, every look that the folder's entry may have while saves are on their way into the folder.
-/// The first is that from before them.
-using Looks = ByName<std::vector<Look>>;
+using Looks = ByName<std::set<Look>>;
 
-/// What the folder has at a name. Behind a link, which could lead anywhere, there is nothing. The contents of
-/// a file that has more than `max_size` bytes stay on the disk.
-SavedEntry read_save_entry(const std::filesystem::path& folder, const std::string& name,
-                           u64 max_size = UINT64_MAX);
-/// Reads up to `max_size` bytes into memory: as much as the largest save of any console had.
-TitleSave read_save(const std::filesystem::path& folder, u64 max_size = 16 << 20);
+/// Reads up to `max_size` bytes into memory: as much as the largest save of any console had. Other files stay
+/// on the disk, and those that are not in `only`. Fails while the disk does not answer.
+base::Result<TitleSave> read_save(const std::filesystem::path& folder, u64 max_size = 16 << 20,
+                                  const Looks* only = nullptr);
 
 /// Changes whenever something changes in the folder, and is quicker than reading it all.
 u64 stamp_of_save(const std::filesystem::path& folder);

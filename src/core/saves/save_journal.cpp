@@ -16,7 +16,7 @@ using Path = std::filesystem::path;
 /// The journal's fields follow, and then the contents of its files. Copying them into the fields first would
 /// take the title's time.
 struct Header {
-    std::array<char, 7> magic{'S', 'A', 'V', 'E', 'J', 'R', 'N'};
+    std::array<char, 7> magic{'J', 'O', 'U', 'R', 'N', 'A', 'L'};
     char version = '1';
     u64 size = 0, sum = 0;
 };
@@ -35,8 +35,7 @@ void for_contents(TitleSave& save, auto each) {
 
 constexpr auto journal_fields = [](auto& a, auto& journal) {
     a.u64(journal.number);
-    a.u64(journal.saved_at);
-    a.map(journal.looks, name_as_bytes, base::as::seq(base::as::u64));
+    a.map(journal.looks, name_as_bytes, [](auto& b, auto& known) { b.set(known, base::as::u64); });
     fields(a, journal.save);
 };
 
@@ -58,8 +57,6 @@ base::Result<std::optional<SaveJournal>> read(const Path& folder, u32 place) {
     SaveJournal journal{.save = TitleSave(folder), .place = place};
     base::CompactReader reader(body);
     journal_fields(reader, journal);
-    reader.require(journal.looks.empty() || journal.looks.contains(""));
-    for (const auto& [name, known] : journal.looks) reader.require(!known.empty());
     for_contents(journal.save, [&](SavedEntry& file) {
         const Extent extent = base::ByteReader(file.contents->bytes).read<Extent>();
         const auto contents = stored.take(extent.size);
@@ -91,7 +88,7 @@ base::Result<void> write_journal(const Path& folder, const SaveJournal& journal)
     // One that another user has left can only be replaced.
     const bool is_ours = base::require_write_access(path).ok();
     const Path place = is_ours ? path : Path(path) += ".new";
-    const auto file = base::open_file(place, base::path_exists(place) ? "r+b" : "wb");
+    const auto file = base::open_file(place, base::may_exist(place) ? "r+b" : "wb");
     TRY(file);
     // What could not be written is not written later.
     std::setvbuf(file->get(), nullptr, _IONBF, 0);
@@ -121,7 +118,7 @@ base::Result<void> finish_journal(const Path& folder, const SaveJournal& journal
 base::Result<SaveJournal> find_journal(const Path& folder) {
     SaveJournal newest;
     for (u32 place = 0; place < journal_places; ++place) {
-        if (!base::path_exists(path_of(folder, place))) continue;
+        if (!base::may_exist(path_of(folder, place))) continue;
         auto journal = read(folder, place);
         TRY(journal);
         if (*journal && (*journal)->number > newest.number) newest = std::move(**journal);
@@ -131,7 +128,7 @@ base::Result<SaveJournal> find_journal(const Path& folder) {
 
 bool has_journals(const Path& folder) {
     for (u32 place = 0; place < journal_places; ++place)
-        if (base::path_exists(path_of(folder, place))) return true;
+        if (base::may_exist(path_of(folder, place))) return true;
     return false;
 }
 

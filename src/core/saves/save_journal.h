@@ -14,8 +14,6 @@ struct SaveJournal {
     bool is_empty() const { return looks.empty(); }
 
     u64 number = 0;
-    /// By the player's clock, in milliseconds since 1970.
-    u64 saved_at = 0;
     /// What the folder may have until it has this save.
     Looks looks;
     TitleSave save;

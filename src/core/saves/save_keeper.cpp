@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/clock.h"
 #include "base/disk_thread.h"
 #include "base/environment.h"
 #include "base/log/log.h"
@@ -35,7 +34,7 @@ constexpr auto patience = 1s;
 } // namespace
 
 SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())) {
-    if (!base::is_folder(folder) && !has_journals(folder)) return;
+    if (!base::may_exist(folder) && !has_journals(folder)) return;
     const auto enough = std::chrono::steady_clock::now() + patience;
     auto claimed = claim_save();
     for (; !claimed && std::chrono::steady_clock::now() < enough; claimed = claim_save())
@@ -43,9 +42,7 @@ SaveKeeper::SaveKeeper(Path save) : folder(std::move(save.make_preferred())) {
     if (claimed) return;
     missed = claimed.error();
     trouble =
-        fmt::format("The game's last save was interrupted and can't be finished now, {}. The game can't save "
-                    "until it is started again.",
-                    *missed);
+        fmt::format("The save can't be read, {}. The game can't save until it is started again.", *missed);
 }
 
 SaveKeeper::~SaveKeeper() {
@@ -106,11 +103,11 @@ base::Result<void> SaveKeeper::claim_save() {
     auto left = settle_interrupted_save(folder, trouble);
     TRY(left);
     if (left->is_empty()) std::ignore = remove_journals(folder, left->place);
+    // The title's first change would have to wait for this.
+    TRY(follow_folder(*left));
     is_ours = true;
     newest = std::move(*left);
     safe_place = busy_place = newest.place;
-    // The title's first change would have to wait for this.
-    follow_folder();
     if (!newest.is_empty())
         saves_log.info("the last save is still on its way into {}", base::path_to_text(folder));
     auto started = base::start_thread("saves", [this](const std::stop_token& stop) { serve_disk(stop); });
@@ -120,22 +117,26 @@ base::Result<void> SaveKeeper::claim_save() {
 }
 
 /// Reads the folder if somebody else has changed it. What is on its way there is as the journal has it.
-void SaveKeeper::follow_folder() {
+base::Result<void> SaveKeeper::follow_folder(SaveJournal& last) const {
     const u64 now = stamp_of_save(folder);
     const std::lock_guard guard(mutex);
-    if (std::exchange(stamp, now) == now) return;
-    TitleSave found = read_save(folder);
-    for (const auto& [name, known] : newest.looks) {
+    if (stamp == now) return {};
+    auto found = read_save(folder);
+    TRY(found);
+    for (const auto& [name, known] : last.looks) {
         own_names.insert(name);
-        found.entries.erase(name);
-        if (const SavedEntry* const entry = newest.save.entry_at(name)) found.entries.emplace(name, *entry);
+        found->entries.erase(name);
+        if (const SavedEntry* const entry = last.save.entry_at(name)) found->entries.emplace(name, *entry);
     }
-    newest.save = std::move(found);
+    last.save = std::move(*found);
+    stamp = now;
+    return {};
 }
 
 void SaveKeeper::begin() {
     if (begun) return;
-    if (!save()) follow_folder();
+    // While the disk does not answer, the save is as it was last seen.
+    if (!save()) std::ignore = follow_folder(newest);
     begun = newest.save;
     age = 0;
 }
@@ -166,21 +167,20 @@ base::Result<void> SaveKeeper::write_down(TitleSave next) {
     const ByName<ByteRanges> changed = next.changed;
     next.begin_anew();
     const std::lock_guard guard(mutex);
-    SaveJournal journal{newest.number + 1, base::local_time_ms(), newest.looks, std::move(next)};
+    SaveJournal journal{newest.number + 1, newest.looks, std::move(next)};
     const TitleSave &before = newest.save, &now = journal.save;
     for (const auto& [name, written] : changed) own_names.insert(name);
     for (const TitleSave* const save : {&before, &now})
         for (const auto& [name, entry] : save->entries)
             if (own_names.contains(name) || before.look_at(name) != now.look_at(name)) journal.looks[name];
     for (auto& [name, known] : journal.looks) {
-        const auto add = [&](Look look) {
-            if (std::ranges::find(known, look) == known.end()) known.push_back(look);
-        };
-        add(before.look_at(name));
+        known.insert(before.look_at(name));
         // What something else had put into a folder goes with that, and may come back at any time.
-        if (!own_names.contains(name)) add(any_file);
-        // The title has written the same again, but somebody may have removed it meanwhile.
-        if (changed.contains(name) && before.look_at(name) == now.look_at(name)) add(nothing_there);
+        if (!own_names.contains(name)) known.insert(any_file);
+        // Somebody may have removed what the title writes again, and a folder goes before a file comes.
+        if (changed.contains(name) &&
+            (before.look_at(name) == now.look_at(name) || before.kind_of(name) != now.kind_of(name)))
+            known.insert(nothing_there);
     }
     base::Result<void> written;
     // Another program may be reading one of the files.
@@ -225,10 +225,11 @@ void SaveKeeper::write_elsewhere_to_disk() {
 
 void SaveKeeper::serve_disk(const std::stop_token& stop) {
     std::unique_lock guard(mutex);
+    bool has_journal = true;
     for (u32 failures = 0; wake.wait(guard, stop, [&] { return !newest.is_empty(); });) {
         const auto pause = std::min(gathering_time + failures * 1s, longest_pause);
         wake.wait_for(guard, stop, pause, [] { return false; });
-        const auto finished = finish_newest(guard, failures != 0);
+        const auto finished = finish_newest(guard, has_journal);
         failures = finished ? 0 : failures + 1;
         if (finished) continue;
         saves_log.warn("a save waits beside its folder, {}", finished.error());
@@ -244,19 +245,19 @@ void SaveKeeper::serve_disk(const std::stop_token& stop) {
 }
 
 /// Returns when the disk has the save in its folder, and can be called again after a failure.
-base::Result<void> SaveKeeper::finish_newest(std::unique_lock<std::mutex>& guard, bool is_retry) {
+base::Result<void> SaveKeeper::finish_newest(std::unique_lock<std::mutex>& guard, bool& has_journal) {
     const SaveJournal journal = newest;
     busy_place = journal.place;
     guard.unlock();
     // Somebody may have removed it, and systems tell only once that a disk has lost what was written.
-    auto done = is_retry ? write_journal(folder, journal) : base::Result<void>();
+    auto done = has_journal ? base::Result<void>() : write_journal(folder, journal);
     if (done) done = write_journal_to_disk(folder, journal);
-    const bool is_safe = done.ok();
+    has_journal = done.ok();
     if (done) done = put_into_folder(journal.save, journal.looks, folder);
     if (done) done = finish_journal(folder, journal);
     const u64 now = stamp_of_save(folder);
     guard.lock();
-    if (is_safe) safe_place = journal.place;
+    if (has_journal) safe_place = journal.place;
     if (!done) return done;
     stamp = now;
     if (newest.number == journal.number) newest.looks.clear();

@@ -1,24 +1,18 @@
 // A title's save is the old one or the new one, and whole, whenever the program ends:
 //
 // 1. What the title changes is held in memory (title_save.h). The disk has nothing of it.
-// 2. It counts once the title commits it, or has changed nothing for two seconds of play. Then the whole
-//    save goes into a journal beside its folder (save_journal.h), without waiting for the disk. What a saved
-//    state had begun counts only once the title goes on with it.
+// 2. It counts once the title commits it, changes nothing for two seconds of play, or ends by itself. If the
+//    title has never committed and never rests, it counts after half a minute. Then the whole save goes into
+//    a journal beside its folder (save_journal.h), without waiting for the disk. What a saved state had begun
+//    counts only once the title goes on with it.
 // 3. A thread takes the newest journal into the folder, file by file (save_folder.h). After a failure that
 //    begins again. When the folder has everything, an empty journal says so, and the folder alone counts. The
 //    journals go when the program ends.
 //
-// The next start follows the newest journal that it finds, if need be again: that does no harm. But until
-// then, anybody may have changed the folder, and nothing is thrown away on a guess:
-//
-//   the folder                  the save                                     kept beside it
-//   as the program left it      is finished
-//   changed by somebody else    is what is there now                         the interrupted save, whole
-//   both at once                is finished                                  the folder as it was found
-//   gone                        is gone                                      the interrupted save, whole
-//   cannot be read now          waits for the next start, and this run saves nothing
-//
-// Files that the title has neither read nor changed make no difference.
+// The next start finishes an interrupted save. If somebody else has changed the folder meanwhile, what was
+// there is first kept beside it, whole, and the player is told. Files that the title has neither read nor
+// changed make no difference. Only an answer of the disk says that there is no save: if a start has none for
+// a second, the save waits for the next one, and this run saves nothing.
 //
 // What can never go into the folder, such as a file that nobody may write, the title hears of when it first
 // changes it. While another copy of the program has the save, everything goes into the folder at once.
@@ -49,6 +43,9 @@ public:
     /// The save, while the folder may have another one. Null once the folder has it, which can be at any
     /// moment: then the folder counts.
     const TitleSave* save() const;
+    /// The save as the disk has last told of it. Null while it is not ours.
+    const TitleSave* last_seen() const { return is_ours ? &newest.save : nullptr; }
+    void look_again() const { std::ignore = follow_folder(newest); }
     /// What an entry of the host is called in the save. Nothing for one that is not in it.
     std::optional<std::string> name_of(const Path& entry) const;
     /// Tells the title's own files from what something else has put into the folder.
@@ -83,12 +80,12 @@ private:
     /// Gets the lock, and with it what the last run has left. Fails while that must wait, and the title
     /// cannot save. While somebody else has the save, it is not ours either.
     base::Result<void> claim_save();
-    void follow_folder();
+    base::Result<void> follow_folder(SaveJournal& last) const;
     void begin();
     bool settle();
     base::Result<void> write_down(TitleSave next);
     void serve_disk(const std::stop_token& stop);
-    base::Result<void> finish_newest(std::unique_lock<std::mutex>& guard, bool is_retry);
+    base::Result<void> finish_newest(std::unique_lock<std::mutex>& guard, bool& has_journal);
     void write_elsewhere_to_disk();
 
     const Path folder;
@@ -119,9 +116,9 @@ private:
     std::condition_variable_any wake;
     /// What the title has saved last. Empty when the folder has everything: then its save is what the folder
     /// had when it was last read. Only the console's thread changes the save itself.
-    SaveJournal newest;
+    mutable SaveJournal newest;
     /// The folder's stamp when it had the newest save.
-    u64 stamp = 0;
+    mutable u64 stamp = 0;
     /// The places of two journals that are not written over: the newest that the disk surely has, and the one
     /// with which the thread is busy.
     u32 safe_place = 0, busy_place = 0;

@@ -17,7 +17,20 @@ using base::EntryKind;
 auto look(const SaveKeeper* keeper, const Path& entry, auto in_save, auto on_host) {
     const TitleSave* const save = keeper ? keeper->save() : nullptr;
     const auto name = save ? keeper->name_of(entry) : std::nullopt;
-    return name ? in_save(*save, *name) : on_host();
+    if (name) return in_save(*save, *name);
+    auto answer = on_host();
+    // A disk that does not answer seems to have nothing.
+    if constexpr (std::regular<decltype(answer)>)
+        if (const TitleSave* const last =
+                keeper && answer == decltype(answer)() ? keeper->last_seen() : nullptr) {
+            const auto ask = [&](const auto& last_name) {
+                return last_name ? in_save(*last, *last_name) : answer;
+            };
+            if (ask(keeper->name_of(entry)) == answer) return answer;
+            keeper->look_again();
+            return ask(keeper->name_of(entry));
+        }
+    return answer;
 }
 
 base::Result<void> change(SaveKeeper* keeper, const Path& entry, const SaveKeeper::ChangeInSave& in_save,
