@@ -90,6 +90,14 @@ struct Saves : TempFolder {
             after = files_in(to) == before ? files_in(home) : Contents{{"", ""}};
         }
     }
+    /// The disk after a kill just before the file `name` goes into the folder, however long this takes.
+    void copy_disk_before(const std::string& name, const files::path& to) {
+        const std::string in_the_way = name + ".being-saved";
+        put_file(save / in_the_way / "x", "");
+        REQUIRE((write(name, "new") && keeper.commit()));
+        copy_disk(to);
+        files::remove_all(to / "save" / in_the_way);
+    }
     Contents after_the_end() const {
         const TempFolder copy;
         copy_disk(copy / "home");
@@ -295,28 +303,26 @@ TEST_CASE_FIXTURE(Saves,
                   "what the title has saved earlier in the evening is its own, though it never reads it") {
     REQUIRE((write("a", "old") && write("b", "old") && keeper.commit()));
     wait_for_disk();
-    REQUIRE((write("b", "new") && keeper.commit()));
-    const TempFolder copy;
-    copy_disk(copy / "home");
-    const files::path place = copy / "home/save";
-    REQUIRE(has_journals(place));
-    put_file(place / "a", "backup");
     const LogCapture log;
+    const TempFolder copy;
+    copy_disk_before("b", copy / "home");
+    const files::path place = copy / "home/save";
+    put_file(place / "a", "backup");
     CHECK(SaveKeeper(place).take_trouble().has_value());
 }
 
 TEST_CASE_FIXTURE(Saves, "after a kill, what the title had not read is as somebody has put it there since") {
     for (const char* name : {"unread", "removed"}) put_file(save / name, "old");
-    REQUIRE((write("a", "new") && host_archive_delete_file(folder, "removed") && keeper.commit()));
+    REQUIRE(host_archive_delete_file(folder, "removed"));
+    const LogCapture log;
     const TempFolder copy;
-    copy_disk(copy / "home");
+    copy_disk_before("a", copy / "home");
     const files::path place = copy / "home/save";
     put_file(place / "unread", "own");
     CHECK(next_start(copy / "home") == Contents{{"a", "new"}, {"unread", "own"}});
 
-    copy_disk(copy / "home");
+    copy_disk_before("a", copy / "home");
     put_file(place / "removed", "own");
-    const LogCapture log;
     CHECK_FALSE(next_start(copy / "home").contains("removed"));
     CHECK(kept_in(copy / "home").at("removed") == "own");
 }
