@@ -71,6 +71,7 @@ base::Result<SaveJournal> settle_interrupted_save(const Path& folder, std::optio
     if (!is_changed(folder, *last, *found)) return last;
     found = read_save(folder, UINT64_MAX);
     TRY(found);
+    if (!is_changed(folder, *last, *found)) return last;
 
     const auto kept = keep_beside(folder, *found);
     TRY(kept);

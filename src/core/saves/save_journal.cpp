@@ -69,7 +69,7 @@ base::Result<std::optional<SaveJournal>> read(const Path& folder, u32 place) {
 
 } // namespace
 
-base::Result<void> write_journal(const Path& folder, const SaveJournal& journal) {
+base::Result<void> write_journal(const Path& folder, const SaveJournal& journal, bool is_there) {
     SaveJournal outline = journal;
     std::vector<std::span<const u8>> parts;
     for_contents(outline.save, [&](SavedEntry& file) {
@@ -85,8 +85,8 @@ base::Result<void> write_journal(const Path& folder, const SaveJournal& journal)
     parts.insert(parts.begin(), start);
 
     const Path path = path_of(folder, journal.place);
-    // One that another user has left can only be replaced.
-    const bool is_ours = base::require_write_access(path).ok();
+    // One that another user has left can only be replaced. A kill must not leave half of one that counts.
+    const bool is_ours = !is_there && base::require_write_access(path).ok();
     const Path place = is_ours ? path : Path(path) += ".new";
     const auto file = base::open_file(place, base::may_exist(place) ? "r+b" : "wb");
     TRY(file);

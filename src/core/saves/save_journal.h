@@ -25,8 +25,9 @@ struct SaveJournal {
 /// the title's last save. The next needs another, and Windows refuses those that somebody is reading.
 inline constexpr u32 journal_places = 8;
 
-/// Does not wait for the disk.
-base::Result<void> write_journal(const std::filesystem::path& save, const SaveJournal& journal);
+/// Does not wait for the disk. `is_there` says that the journal may have been written before.
+base::Result<void> write_journal(const std::filesystem::path& save, const SaveJournal& journal,
+                                 bool is_there = false);
 /// Returns when the disk has a journal that has been written.
 base::Result<void> write_journal_to_disk(const std::filesystem::path& save, const SaveJournal& journal);
 /// Writes an empty journal in place of this one, and returns when the disk has it.

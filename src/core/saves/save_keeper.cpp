@@ -250,7 +250,7 @@ base::Result<void> SaveKeeper::finish_newest(std::unique_lock<std::mutex>& guard
     busy_place = journal.place;
     guard.unlock();
     // Somebody may have removed it, and systems tell only once that a disk has lost what was written.
-    auto done = has_journal ? base::Result<void>() : write_journal(folder, journal);
+    auto done = has_journal ? base::Result<void>() : write_journal(folder, journal, true);
     if (done) done = write_journal_to_disk(folder, journal);
     has_journal = done.ok();
     if (done) done = put_into_folder(journal.save, journal.looks, folder);
