@@ -86,8 +86,8 @@ base::Result<void> write_journal(const Path& folder, const SaveJournal& journal,
 
     const Path path = path_of(folder, journal.place);
     // One that another user has left can only be replaced. A kill must not leave half of one that counts.
-    const bool is_ours = !is_there && base::require_write_access(path).ok();
-    const Path place = is_ours ? path : Path(path) += ".new";
+    const bool in_place = !is_there && base::require_write_access(path).ok();
+    const Path place = in_place ? path : Path(path) += ".new";
     const auto file = base::open_file(place, base::may_exist(place) ? "r+b" : "wb");
     TRY(file);
     // What could not be written is not written later.
@@ -95,7 +95,7 @@ base::Result<void> write_journal(const Path& folder, const SaveJournal& journal,
     for (const std::span<const u8> part : parts)
         if (!part.empty() && std::fwrite(part.data(), 1, part.size(), file->get()) != part.size())
             return base::last_c_library_error();
-    return is_ours ? base::Result<void>() : base::rename_file(place, path);
+    return in_place ? base::Result<void>() : base::rename_file(place, path);
 }
 
 base::Result<void> write_journal_to_disk(const Path& folder, const SaveJournal& journal) {
